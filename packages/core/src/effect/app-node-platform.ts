@@ -1,0 +1,10 @@
+// The platform's own services as nodes, defined once and shared by every graph.
+import * as NodeFileSystem from "@effect/platform-node/NodeFileSystem"
+import * as NodePath from "@effect/platform-node/NodePath"
+import { FileSystem, Path } from "effect"
+import { FetchHttpClient, HttpClient } from "effect/http"
+import { makeGlobalNode } from "./app-node.ts"
+
+export const filesystem = makeGlobalNode({ service: FileSystem.FileSystem, layer: NodeFileSystem.layer, deps: [] })
+export const path = makeGlobalNode({ service: Path.Path, layer: NodePath.layer, deps: [] })
+export const httpClient = makeGlobalNode({ service: HttpClient.HttpClient, layer: FetchHttpClient.layer, deps: [] })

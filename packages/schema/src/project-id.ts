@@ -1,0 +1,7 @@
+import { Schema } from "effect"
+
+const ID = Schema.String.pipe(Schema.brand("Project.ID"))
+
+/** A project's identity. `global` stands for every directory outside version control. */
+export const ProjectID = Object.assign(ID, { global: ID.make("global") })
+export type ProjectID = typeof ProjectID.Type

@@ -1,0 +1,6 @@
+import { createHash } from "node:crypto"
+
+/** SHA-1 in hexadecimal: short names for keys and paths, nothing that must withstand an attacker. */
+export const fast = (input: string) => createHash("sha1").update(input).digest("hex")
+
+export const sha256 = (input: string) => createHash("sha256").update(input).digest("hex")

@@ -1,0 +1,40 @@
+// Where a path really leads: links resolved, also for a file that does not exist yet.
+import { lstat, readlink, realpath } from "node:fs/promises"
+import { basename, dirname, join, resolve } from "node:path"
+import { contains } from "./path.ts"
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT"
+
+// As many links as the operating system follows before it calls them a loop.
+const maximumLinks = 40
+
+/**
+ * The real path that opening `path` for writing would create or change. Unlike the platform's real path it also
+ * answers for missing files and for links whose target is missing.
+ */
+export const realTarget = async (path: string, links = 0): Promise<string> => {
+  const absolute = resolve(path)
+  try {
+    return await realpath(absolute)
+  } catch (error) {
+    if (!isMissing(error) || dirname(absolute) === absolute) throw error
+  }
+  const own = join(await realTarget(dirname(absolute), links), basename(absolute))
+  const target = await readLink(own)
+  if (target === undefined) return own
+  if (links === maximumLinks) throw Object.assign(new Error(`Too many links: ${path}`), { code: "ELOOP" })
+  return realTarget(resolve(dirname(own), target), links + 1)
+}
+
+const readLink = async (path: string) => {
+  try {
+    return (await lstat(path)).isSymbolicLink() ? await readlink(path) : undefined
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
+}
+
+/** Whether a path lies in a folder once the links of both are resolved. */
+export const reallyContains = async (folder: string, path: string) =>
+  contains(await realTarget(folder), await realTarget(path))

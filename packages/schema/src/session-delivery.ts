@@ -1,0 +1,8 @@
+import { Schema } from "effect"
+
+/**
+ * How a prompt joins a session that is running: `steer` enters the running turn at its next step, `queue` waits until
+ * the session has nothing else to do.
+ */
+export const SessionDelivery = Schema.Literals(["steer", "queue"])
+export type SessionDelivery = typeof SessionDelivery.Type

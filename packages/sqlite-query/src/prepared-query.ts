@@ -1,0 +1,112 @@
+// A statement's SQL text with its parameters and row mapping, ready to run any number of times. Callers on hot paths
+// build one with placeholders and keep it.
+import { is, Param, Placeholder, type Query } from "drizzle-orm"
+import { Cause, Effect, Exit, type Fiber } from "effect"
+import { QueryError } from "./errors.ts"
+import type { EffectSQLiteSession } from "./session.ts"
+import { onConnection } from "./transaction.ts"
+
+/** Values for the placeholders of a prepared query, by name. */
+export type Placeholders = Readonly<Record<string, unknown>>
+
+type Values = ReadonlyArray<unknown>
+
+/** A parameter whose value is made anew for every run, such as the time of a change. */
+export class Computed extends Placeholder {
+  readonly compute: () => unknown
+  constructor(compute: () => unknown) {
+    super("computed")
+    this.compute = compute
+  }
+}
+
+export class SQLiteEffectPreparedQuery<Row> {
+  private readonly session: EffectSQLiteSession
+  private readonly query: Query
+  private readonly map: ((values: Values) => Row) | undefined
+  private readonly open: boolean
+
+  /** Without a mapping, rows are the database's own records, keyed by column name. */
+  constructor(session: EffectSQLiteSession, query: Query, map?: (values: Values) => Row) {
+    this.session = session
+    this.query = query
+    this.map = map
+    this.open = query.params.some((param) => is(param, Placeholder) || is(param, Param))
+  }
+
+  getQuery(): Query {
+    return { sql: this.query.sql, params: this.query.params }
+  }
+
+  /** Runs the statement for its effect. The rows are unmapped, and none for a plain write. */
+  run(values?: Placeholders): Effect.Effect<ReadonlyArray<unknown>, QueryError> {
+    return this.perform(values, "records", (rows) => rows)
+  }
+
+  all(values?: Placeholders): Effect.Effect<Array<Row>, QueryError> {
+    const { map } = this
+    if (map === undefined) return this.perform(values, "records", (rows) => rows as Array<Row>)
+    return this.perform(values, "arrays", (rows) => rows.map((row) => map(row as Values)))
+  }
+
+  /** The first row, if any. The others are read too, so a statement that finds many needs a limit of its own. */
+  get(values?: Placeholders): Effect.Effect<Row | undefined, QueryError> {
+    const { map } = this
+    if (map === undefined) return this.perform(values, "records", (rows) => rows[0] as Row | undefined)
+    return this.perform(values, "arrays", (rows) => (rows.length === 0 ? undefined : map(rows[0] as Values)))
+  }
+
+  /** Every row as its undecoded values in column order. */
+  values(values?: Placeholders): Effect.Effect<Array<Array<unknown>>, QueryError> {
+    return this.perform(values, "arrays", (rows) => rows as Array<Array<unknown>>)
+  }
+
+  private perform<A>(
+    values: Placeholders | undefined,
+    shape: "records" | "arrays",
+    result: (rows: ReadonlyArray<unknown>) => A,
+  ): Effect.Effect<A, QueryError> {
+    return Effect.withFiber((fiber) => {
+      const { connection } = this.session.client
+      const { sql } = this.query
+      const params = this.open ? this.query.params.map((param) => bind(param, values ?? {})) : this.query.params
+      this.session.logger.logQuery(sql, params)
+
+      const failed = (cause: unknown) => new QueryError({ query: sql, params, cause })
+      const work = (): Exit.Exit<A, QueryError> => {
+        const rows: Exit.Exit<ReadonlyArray<unknown>, unknown> = connection[shape](sql, params)
+        if (Exit.isFailure(rows)) return Exit.failCause(Cause.map(rows.cause, failed))
+        try {
+          return Exit.succeed(result(rows.value))
+        } catch (cause) {
+          return Exit.fail(failed(cause))
+        }
+      }
+      return traced(fiber, this.session, sql, () => onConnection(connection, fiber.context, work, failed))
+    })
+  }
+}
+
+const bind = (param: unknown, values: Placeholders): unknown => {
+  if (is(param, Param)) {
+    const value = bind(param.value, values)
+    // Null is the column's null, also where the encoder would write it as JSON.
+    return value === null || value === undefined ? null : param.encoder.mapToDriverValue(value)
+  }
+  if (param instanceof Computed) return param.compute()
+  if (!is(param, Placeholder)) return param
+  if (!Object.hasOwn(values, param.name)) throw new Error(`No value for placeholder "${param.name}" was provided`)
+  return values[param.name]
+}
+
+/** Spans cost more than most statements, so they are made only when somebody collects them. */
+const traced = <A, E>(
+  fiber: Fiber.Fiber<unknown, unknown>,
+  session: EffectSQLiteSession,
+  sql: string,
+  run: () => Effect.Effect<A, E>,
+): Effect.Effect<A, E> => {
+  if (fiber.cache.tracer === undefined || !fiber.cache.tracerEnabled) return run()
+  const attributes = { ...session.client.spanAttributes, "db.system.name": "sqlite", "db.query.text": sql }
+  return Effect.useSpan("sql.execute", { kind: "client", attributes }, run)
+}

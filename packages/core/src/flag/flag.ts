@@ -1,6 +1,7 @@
 // The process-wide switches that come from environment variables. Most are read once, when this module loads; the
 // getters follow later changes.
 import { Config } from "effect"
+import { readNow } from "./environment.ts"
 
 const text = (name: string) => process.env[name]
 
@@ -15,7 +16,7 @@ export const platform = (name: string, system: NodeJS.Platform = process.platfor
   text(name) === undefined ? system === "win32" : truthy(name)
 
 /** Read anew by each service that evaluates it; text that is no boolean fails that service. */
-const boolean = (name: string) => Config.Boolean(name).pipe(Config.withDefault(false))
+const boolean = (name: string) => readNow(Config.Boolean(name).pipe(Config.withDefault(false)))
 
 export const Flag = {
   OTEL_EXPORTER_OTLP_ENDPOINT: text("OTEL_EXPORTER_OTLP_ENDPOINT"),

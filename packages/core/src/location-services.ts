@@ -1,0 +1,72 @@
+// The services that every location has of its own, and how a location's set of them is built and released.
+import { Context, Effect, Layer, RcMap, Scope } from "effect"
+import * as LayerNode from "./effect/layer-node.ts"
+import * as Location from "./location.ts"
+import * as LocationServiceMap from "./location-service-map.ts"
+
+/** In the order in which they are built: each may use those before it. */
+export const locationServices = LayerNode.group([Location.node])
+
+export type LocationServices = LayerNode.Provides<typeof locationServices>
+export type LocationServicesError = LayerNode.Failure<typeof locationServices>
+
+type Replacements = ReadonlyArray<LayerNode.Replacement>
+
+export interface Options {
+  readonly services: LayerNode.Node
+  /** The node that stands in for `Location` in the set of one location. */
+  readonly bind: (reference: Location.Ref) => LayerNode.Node<Location.Service>
+}
+
+// One directory with and without a workspace are two locations; a workspace that is undefined is none.
+const keyOf = ({ directory, workspaceID }: Location.Ref) => JSON.stringify({ directory, workspaceID })
+
+// The types of the services are lost when a tree is taken apart.
+const compile = LayerNode.compile as (node: LayerNode.Node) => Layer.Layer<any, LocationServicesError>
+
+const make = ({ services, bind }: Options, replacements: Replacements) =>
+  Effect.gen(function* () {
+    const surroundings = yield* Effect.context<Scope.Scope>()
+    const memoMap = Context.getUnsafe(surroundings, Layer.CurrentMemoMap)
+    // Every location needs the same global services. They come from the runtime's own cache, and this scope, older than
+    // the sets, keeps them until the last set is gone.
+    const sharedScope = yield* Scope.fork(yield* Effect.scope)
+    let shared: Context.Context<never> | undefined
+
+    const build = Effect.fnUntraced(function* (reference: Location.Ref) {
+      const bound = [...replacements, [Location.node, bind(reference)] as const]
+      const { node, hoisted } = LayerNode.hoist(services, "global", bound)
+      shared ??= yield* Layer.buildWithMemoMap(compile(hoisted), memoMap, sharedScope)
+      const own = Layer.buildWithMemoMap(Layer.fresh(compile(node)), memoMap, yield* Effect.scope)
+      const set: Context.Context<LocationServices> = yield* Effect.provideContext(own, shared)
+      yield* Effect.logInfo("booting location services", {
+        directory: reference.directory,
+        workspaceID: reference.workspaceID,
+      })
+      return set
+    })
+
+    const sets: RcMap.RcMap<string, Context.Context<LocationServices>, LocationServicesError> = yield* RcMap.make({
+      idleTimeToLive: "60 minutes",
+      lookup: (key: string) =>
+        build(JSON.parse(key)).pipe(
+          // A set outlives the request that asks for it first, so it takes nothing from that request but its own scope.
+          Effect.updateContext((context: Context.Context<Scope.Scope>) =>
+            Context.add(surroundings, Scope.Scope, Context.get(context, Scope.Scope)),
+          ),
+          // A set that could not be built is not kept: the next request tries again.
+          Effect.onError(() => RcMap.invalidate(sets, key)),
+        ),
+    })
+
+    return LocationServiceMap.Service.of({
+      get: (reference) => Layer.effectContext(RcMap.get(sets, keyOf(reference))),
+      invalidate: (reference) => RcMap.invalidate(sets, keyOf(reference)),
+    })
+  })
+
+/** Each layer that the resulting function returns is a map with sets of its own. */
+export const locationServiceMapBuilder =
+  (options: Options) =>
+  (replacements: Replacements = []) =>
+    Layer.effect(LocationServiceMap.Service, make(options, replacements))

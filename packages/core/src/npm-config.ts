@@ -1,0 +1,36 @@
+// npm's own settings as they apply to a directory: registries, credentials, proxies.
+import { join } from "node:path"
+import { childEnvironment } from "./util/child-environment.ts"
+
+const publicRegistry = "https://registry.npmjs.org"
+
+// Where npm looks for settings that came with it: above the folder of this code.
+const npmPath = join(import.meta.dirname, "..")
+
+/** The settings as npm's libraries take them; none when they can't be read. */
+export const load = async (directory: string): Promise<Record<string, unknown>> => {
+  try {
+    const { default: Config } = await import("@npmcli/config")
+    const { default: settings } = await import("@npmcli/config/lib/definitions/index.js")
+    const config = new Config({
+      ...settings,
+      npmPath,
+      cwd: directory,
+      env: childEnvironment(),
+      argv: [process.execPath, process.execPath],
+      execPath: process.execPath,
+      platform: process.platform,
+      warn: false,
+    })
+    await config.load()
+    return config.flat
+  } catch {
+    return {}
+  }
+}
+
+/** The address of the registry that a directory uses. */
+export const registry = async (directory: string) => {
+  const { registry } = await load(directory)
+  return (typeof registry === "string" ? registry : publicRegistry).replace(/\/$/, "")
+}

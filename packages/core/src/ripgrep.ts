@@ -1,0 +1,156 @@
+// Lists files and searches their contents with ripgrep. Each call runs one ripgrep process, reads its output as it comes
+// and stops it as soon as the caller has enough.
+import type { Entry, Match } from "@zodezidez/schema/filesystem"
+import { Context, Effect, Fiber, Layer, Schema, Stream } from "effect"
+import { ChildProcess } from "effect/process"
+import { makeGlobalNode } from "./effect/app-node.ts"
+import { serviceUse } from "./effect/service-use.ts"
+import * as AppProcess from "./process.ts"
+import * as RipgrepBinary from "./ripgrep/binary.ts"
+import { lineReader, OutputError, parseEntry, parseMatch } from "./ripgrep/output.ts"
+
+export class RipgrepError extends Schema.TaggedError<RipgrepError>()("Ripgrep.Error", {
+  message: Schema.String,
+  cause: Schema.optional(Schema.Defect()),
+}) {}
+
+export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("Ripgrep.InvalidPatternError", {
+  pattern: Schema.String,
+  message: Schema.String,
+}) {}
+
+interface Input {
+  /** Where ripgrep runs; results are relative to it. */
+  readonly cwd: string
+  readonly pattern: string
+  readonly limit: number
+  readonly signal?: AbortSignal | undefined
+}
+
+export interface GlobInput extends Input {
+  readonly hidden?: boolean | undefined
+  /** Follow symbolic links. */
+  readonly follow?: boolean | undefined
+}
+
+export interface FindInput extends GlobInput {
+  /** Called with each entry as it arrives, before the next one is read. */
+  readonly onEntry?: ((entry: Entry) => Effect.Effect<void>) | undefined
+}
+
+export interface GrepInput extends Input {
+  /** A glob that selects files. */
+  readonly include?: string | undefined
+  /** One file instead of everything below `cwd`. */
+  readonly file?: string | undefined
+}
+
+export interface Interface {
+  readonly glob: (input: GlobInput) => Effect.Effect<ReadonlyArray<Entry>, RipgrepError>
+  /** As `glob`; the pattern "*" stands for every file. */
+  readonly find: (input: FindInput) => Effect.Effect<ReadonlyArray<Entry>, RipgrepError>
+  readonly grep: (input: GrepInput) => Effect.Effect<ReadonlyArray<Match>, RipgrepError | InvalidPatternError>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/Ripgrep") {}
+
+const outsideGit = "--glob=!**/.git/**"
+
+export const listArguments = ({ hidden, follow }: GlobInput, pattern?: string) => [
+  "--no-config",
+  "--files",
+  ...(hidden ? ["--hidden"] : []),
+  ...(follow ? ["--follow"] : []),
+  ...(pattern === undefined ? [] : [`--glob=${pattern}`]),
+  outsideGit,
+  ".",
+]
+
+export const searchArguments = ({ pattern, include, file = "." }: GrepInput) => [
+  "--no-config",
+  "--json",
+  "--hidden",
+  "--no-messages",
+  ...(include === undefined ? [] : [`--glob=${include}`]),
+  outsideGit,
+  "--",
+  pattern,
+  file,
+]
+
+// A match in a minified file makes a record of the file's size.
+const maximumLineBytes = 16 * 1024 * 1024
+const maximumErrorBytes = 8192
+
+const toError = (cause: unknown) => {
+  if (cause instanceof RipgrepError) return cause
+  const speaksForItself = cause instanceof OutputError || cause instanceof RipgrepBinary.NotFoundError
+  return new RipgrepError({ message: speaksForItself ? cause.message : "ripgrep execution failed", cause })
+}
+
+export const make = Effect.gen(function* () {
+  const binary = yield* RipgrepBinary.Service
+  const process = yield* AppProcess.Service
+
+  /** Runs ripgrep and gives at most `limit` of the items that its lines hold. */
+  const run = <A>(
+    { cwd, limit, signal }: Input,
+    args: ReadonlyArray<string>,
+    parse: (line: string) => A | undefined,
+    onItem?: (item: A) => Effect.Effect<void>,
+  ) => {
+    const search = Effect.gen(function* () {
+      const program = yield* binary.filepath
+      const handle = yield* process.spawn(ChildProcess.make(program, args, { cwd, stdin: "ignore" }))
+      const errors = yield* Effect.forkScoped(AppProcess.collectStream(handle.stderr, maximumErrorBytes))
+      const items: Array<A> = []
+      let isFull = false
+      const readLines = lineReader(maximumLineBytes)
+      const take = Effect.fnUntraced(function* (chunk: Uint8Array) {
+        const found = yield* Effect.try({ try: () => readLines(chunk).map(parse), catch: toError })
+        for (const item of found) {
+          if (item === undefined) continue
+          isFull = items.length >= limit
+          if (isFull) return false
+          items.push(item)
+          if (onItem) yield* onItem(item)
+        }
+        return true
+      })
+      yield* Stream.runForEachWhile(handle.stdout, take)
+      if (isFull) return { items, exitCode: 0, message: "" }
+      const exitCode = yield* handle.exitCode
+      const { buffer } = yield* Fiber.join(errors)
+      return { items, exitCode, message: buffer.toString().trim() }
+    }).pipe(Effect.scoped)
+    return Effect.mapError(signal ? Effect.raceFirst(AppProcess.waitForAbort(signal), search) : search, toError)
+  }
+
+  const results = <A>({ items, exitCode, message }: { items: ReadonlyArray<A>; exitCode: number; message: string }) => {
+    // With 2, ripgrep met errors such as unreadable files, and found what it could; a glob it can't read finds nothing.
+    const isPartial = exitCode === 2 && !message.includes("error parsing glob")
+    if (exitCode === 0 || exitCode === 1 || isPartial) return Effect.succeed(items)
+    return Effect.fail(new RipgrepError({ message: message || `ripgrep failed with code ${exitCode}` }))
+  }
+
+  return Service.of({
+    glob: Effect.fn("Ripgrep.glob")(function* (input) {
+      return yield* results(yield* run(input, listArguments(input, input.pattern), parseEntry))
+    }),
+    find: Effect.fn("Ripgrep.find")(function* (input) {
+      const pattern = input.pattern === "*" ? undefined : input.pattern
+      return yield* results(yield* run(input, listArguments(input, pattern), parseEntry, input.onEntry))
+    }),
+    grep: Effect.fn("Ripgrep.grep")(function* (input) {
+      const found = yield* run(input, searchArguments(input), parseMatch)
+      if (found.exitCode === 2 && /regex parse error|error parsing regex/.test(found.message)) {
+        return yield* new InvalidPatternError({ pattern: input.pattern, message: found.message })
+      }
+      return yield* results(found)
+    }),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = makeGlobalNode({ service: Service, layer, deps: [RipgrepBinary.node, AppProcess.node] })
+export const use = serviceUse(Service)

@@ -1,0 +1,145 @@
+import { execFileSync, spawn } from "node:child_process"
+import { mkdtempSync, realpathSync, writeFileSync } from "node:fs"
+import { homedir, tmpdir } from "node:os"
+import { join } from "node:path"
+import { describe, expect, it } from "vitest"
+import * as Shell from "./shell.ts"
+
+/** A machine with these files, of which those in `programs` are on the search path. */
+const machine = (
+  platform: NodeJS.Platform,
+  programs: Readonly<Record<string, string>>,
+  options: Partial<Shell.Machine> & { readonly files?: ReadonlyArray<string> } = {},
+) => {
+  const files = new Set([...Object.values(programs), ...(options.files ?? [])])
+  return Shell.make({
+    platform,
+    environment: {},
+    gitBash: undefined,
+    which: (name) => programs[name],
+    fileSize: (path) => (files.has(path) ? 1 : undefined),
+    shellList: () => "",
+    ...options,
+  })
+}
+
+const pwsh = "C:\\Program Files\\PowerShell\\7\\pwsh.exe"
+const git = "C:\\Program Files\\Git\\cmd\\git.exe"
+const gitBash = "C:\\Program Files\\Git\\bin\\bash.exe"
+const cmd = "C:\\Windows\\system32\\cmd.exe"
+
+describe("under Windows", () => {
+  const windows = machine(
+    "win32",
+    { pwsh, git },
+    { files: [gitBash, cmd, "C:/tools/nu.exe"], environment: { COMSPEC: cmd } },
+  )
+
+  it.each([
+    [undefined, pwsh],
+    ["bash", gitBash],
+    ["/bin/bash", gitBash],
+    ["/c/tools/nu.exe", "C:/tools/nu.exe"],
+    [cmd, cmd],
+    ["zsh", pwsh],
+  ])("prefers for %s the shell %s", (configured, shell) => {
+    expect(windows.preferred(configured)).toBe(shell)
+  })
+
+  it("lists what is installed, and hands commands over in each shell's way", async () => {
+    expect(await windows.list()).toEqual([
+      { path: pwsh, name: "pwsh", acceptable: true },
+      { path: gitBash, name: "bash", acceptable: true },
+      { path: cmd, name: cmd, acceptable: true },
+    ])
+    expect(windows.args(cmd, "dir", "C:\\")).toEqual(["/c", "dir"])
+    expect(windows.args(pwsh, "dir", "C:\\")).toEqual(["-NoProfile", "-Command", "dir"])
+  })
+})
+
+describe("elsewhere", () => {
+  const fish = "/usr/bin/fish"
+  const bash = "/usr/bin/bash"
+
+  it("never gives the agent a denied shell, though the user prefers it", () => {
+    for (const [platform, standard] of [
+      ["linux", bash],
+      ["darwin", "/bin/zsh"],
+    ] as const) {
+      const { preferred, acceptable } = machine(platform, { bash, fish }, { environment: { SHELL: fish } })
+      expect([preferred(), acceptable(), acceptable("fish")]).toEqual([fish, standard, standard])
+    }
+  })
+
+  it("falls back to a shell that exists, and keeps the choice until it is reset", () => {
+    const environment: Record<string, string> = { SHELL: "/missing/zsh" }
+    const { preferred } = machine("linux", { fish }, { environment })
+    expect([preferred(), preferred("zsh"), preferred("/missing")]).toEqual(["/bin/sh", "/bin/sh", "/bin/sh"])
+    environment.SHELL = fish
+    expect(preferred()).toBe("/bin/sh")
+    preferred.reset()
+    expect(preferred()).toBe(fish)
+  })
+
+  it("reads the system's list of shells", async () => {
+    const paths = async (shellList: () => string) => {
+      const { list } = machine("linux", { bash }, { files: ["/bin/bash", "/bin/sh"], shellList })
+      return (await list()).map((shell) => `${shell.path} ${shell.name}`)
+    }
+    expect(await paths(() => `# shells\n\n${bash}\n/missing\n/bin/sh\n${bash}\n`)).toEqual([
+      `${bash} bash`,
+      "/bin/sh /bin/sh",
+    ])
+    expect(await paths(() => "# none\n")).toEqual([])
+    const unreadable = () => {
+      throw new Error("EACCES")
+    }
+    expect(await paths(unreadable)).toEqual(["/bin/bash bash", "/bin/sh /bin/sh"])
+  })
+})
+
+describe("the arguments for bash", () => {
+  const directory = realpathSync(mkdtempSync(join(tmpdir(), "with blank ' and $x ")))
+  const run = (command: string) =>
+    execFileSync("bash", Shell.args("/bin/bash", command, directory), { encoding: "utf8" })
+
+  it.each([
+    ["for i in 1 2; do echo $i; done", "1\n2\n"],
+    ["echo '$(echo no)' \"$(echo yes)\"", "$(echo no) yes\n"],
+    ["echo 'a`b`'", "a`b`\n"],
+    ["echo one\necho two", "one\ntwo\n"],
+    ["printf '%s|' \"it's\" 'a\\b' \"\\\"\" !x é", "it's|a\\b|\"|!x|é|"],
+    ["pwd", `${directory}\n`],
+  ])("run %j as it was typed", (command, output) => {
+    expect(run(command)).toBe(output)
+  })
+
+  it("know the user's aliases", () => {
+    writeFileSync(join(homedir(), ".bashrc"), "alias greet='echo hello'\ncd /\n")
+    expect(run("greet; pwd")).toBe(`hello\n${directory}\n`)
+    expect(Shell.args("bash", 'say "hi"', "/d")).toEqual([
+      "-l",
+      "-c",
+      expect.stringMatching(/\neval "say \\"hi\\""$/),
+      "zodezidez",
+      "/d",
+    ])
+    expect(Shell.args("/bin/dash", "ls", "/d")).toEqual(["-c", "ls"])
+  })
+})
+
+it("kills a process tree, by force only when it has not exited", async () => {
+  const script = "trap '' TERM; echo up; while :; do sleep 1; done"
+  for (const exited of [true, false]) {
+    const child = spawn("sh", ["-c", script], { detached: true, stdio: ["ignore", "pipe", "ignore"] })
+    await new Promise((resolve) => child.stdout.once("data", resolve))
+    let asked = 0
+    await Shell.killTree(child, { exited: () => asked++ > 0 && exited })
+    if (exited) {
+      expect(child.signalCode).toBeNull()
+      process.kill(-child.pid!, "SIGKILL")
+    }
+    await new Promise((resolve) => child.once("exit", resolve))
+    expect(child.signalCode).toBe("SIGKILL")
+  }
+})

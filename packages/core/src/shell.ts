@@ -1,0 +1,200 @@
+// Chooses the shell that runs commands and terminals on this machine, and says how a command is handed to it.
+import type { ChildProcess } from "node:child_process"
+import { readFileSync, statSync } from "node:fs"
+import * as path from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Flag } from "./flag/flag.ts"
+import { windowsPath } from "./util/path.ts"
+import { signalTree, taskkill } from "./util/process-tree.ts"
+import { which } from "./util/which.ts"
+
+interface Traits {
+  /** Takes `-l` to start as a login shell. */
+  readonly login?: true
+  /** Understands POSIX shell syntax. */
+  readonly posix?: true
+  /** A PowerShell. */
+  readonly ps?: true
+  /** Never used for the agent's commands. */
+  readonly deny?: true
+}
+
+const shells: Readonly<Record<string, Traits>> = {
+  bash: { login: true, posix: true },
+  dash: { login: true, posix: true },
+  fish: { login: true, deny: true },
+  ksh: { login: true, posix: true },
+  nu: { deny: true },
+  powershell: { ps: true },
+  pwsh: { ps: true },
+  sh: { login: true, posix: true },
+  zsh: { login: true, posix: true },
+}
+
+const fallback = ["/bin/bash", "/bin/zsh", "/bin/sh"]
+
+/** What the choice depends on. */
+export interface Machine {
+  readonly platform: NodeJS.Platform
+  readonly environment: Readonly<Record<string, string | undefined>>
+  /** The configured path of Git Bash. */
+  readonly gitBash: string | undefined
+  readonly which: (name: string) => string | undefined
+  /** The size of a regular file; undefined for anything else. */
+  readonly fileSize: (path: string) => number | undefined
+  /** The text of the system's list of shells. */
+  readonly shellList: () => string
+}
+
+export interface Item {
+  readonly path: string
+  /** The shell's plain name when that is enough to find it, else its path. */
+  readonly name: string
+  /** Whether the agent's commands may use it. */
+  readonly acceptable: boolean
+}
+
+// A shell expands `$` and backquotes in double quotes and knows no escapes for control characters.
+const needsSingleQuotes = /[$`\p{Cc}]/u
+
+const quote = (command: string) =>
+  needsSingleQuotes.test(command) ? `'${command.replaceAll("'", () => "'\\''")}'` : JSON.stringify(command)
+
+// Both load the user's settings first, which may leave the directory, and only then run the command.
+const bashScript = (command: string) => `shopt -s expand_aliases
+[[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
+cd -- "$1"
+eval ${quote(command)}`
+
+const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
+[[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
+cd -- "$1"
+eval ${quote(command)}`
+
+export const make = (machine: Machine) => {
+  const { platform, environment } = machine
+  const windows = platform === "win32"
+
+  const name = (shell: string) =>
+    (windows ? path.win32.parse(windowsPath(shell, platform)).name : path.posix.basename(shell)).toLowerCase()
+  const traits = (shell: string): Traits => shells[name(shell)] ?? {}
+
+  const gitbash = () => {
+    if (!windows) return undefined
+    if (machine.gitBash) return machine.gitBash
+    const git = machine.which("git")
+    if (!git) return undefined
+    const bash = path.win32.join(git, "..", "..", "bin", "bash.exe")
+    return machine.fileSize(bash) ? bash : undefined
+  }
+
+  const fullPath = (shell: string) => {
+    if (!windows) return shell
+    const given = windowsPath(shell, platform)
+    const isBash = name(given) === "bash"
+    if (/[\\/]/.test(given)) return (given.startsWith("/") && isBash && gitbash()) || given
+    return (isBash && gitbash()) || machine.which(given) || given
+  }
+
+  const resolve = (shell: string) => {
+    const full = fullPath(shell)
+    if (!(windows ? path.win32 : path.posix).isAbsolute(full)) return machine.which(full)
+    return machine.fileSize(full) === undefined ? undefined : full
+  }
+
+  const candidates = (): ReadonlyArray<string> => {
+    if (windows) {
+      const found = [machine.which("pwsh"), machine.which("powershell"), gitbash(), environment.COMSPEC || "cmd.exe"]
+      return [...new Set(found.flatMap((shell) => (shell ? [fullPath(shell)] : [])))]
+    }
+    try {
+      const text = machine.shellList()
+      if (text === "") return fallback
+      return [...new Set(text.split("\n").filter((line) => line.trim() !== "" && !line.startsWith("#")))]
+    } catch {
+      return fallback
+    }
+  }
+
+  const standard = () => {
+    if (windows) return candidates()[0]!
+    return platform === "darwin" ? "/bin/zsh" : (machine.which("bash") ?? "/bin/sh")
+  }
+
+  const choice = (allowed: (shell: string) => boolean) => {
+    const select = (wish = "") => (wish && allowed(wish) && resolve(wish)) || standard()
+    let own: string | undefined
+    const choose = (configured?: string) => {
+      if (configured) return select(configured)
+      own ??= select(environment.SHELL)
+      return own
+    }
+    /** Forgets the choice that is kept for callers without a configured shell. */
+    const reset = () => {
+      own = undefined
+    }
+    return Object.assign(choose, { reset })
+  }
+
+  const isAcceptable = (shell: string) => !traits(shell).deny
+
+  return {
+    name,
+    login: (shell: string) => traits(shell).login === true,
+    posix: (shell: string) => traits(shell).posix === true,
+    ps: (shell: string) => traits(shell).ps === true,
+    gitbash,
+    /** The shell for terminals and for the user's own commands. */
+    preferred: choice(() => true),
+    /** The shell for the agent's commands. */
+    acceptable: choice(isAcceptable),
+    list: async (): Promise<ReadonlyArray<Item>> =>
+      candidates()
+        .filter((shell) => resolve(shell))
+        .map((shell) => {
+          const full = fullPath(shell)
+          return { path: full, name: resolve(name(shell)) ? name(shell) : full, acceptable: isAcceptable(shell) }
+        }),
+    /** The arguments with which a shell runs a command in a directory. */
+    args: (shell: string, command: string, directory: string): Array<string> => {
+      const kind = name(shell)
+      if (kind === "zsh") return ["-l", "-c", zshScript(command), "zodezidez", directory]
+      if (kind === "bash") return ["-l", "-c", bashScript(command), "zodezidez", directory]
+      if (kind === "cmd") return ["/c", command]
+      return traits(shell).ps ? ["-NoProfile", "-Command", command] : ["-c", command]
+    },
+  }
+}
+
+export const { name, login, posix, ps, gitbash, preferred, acceptable, list, args } = make({
+  platform: process.platform,
+  environment: process.env,
+  gitBash: Flag.ZODEZIDEZ_GIT_BASH_PATH,
+  which,
+  fileSize: (file) => {
+    try {
+      const status = statSync(file)
+      return status.isFile() ? status.size : undefined
+    } catch {
+      return undefined
+    }
+  },
+  shellList: () => readFileSync("/etc/shells", "utf8"),
+})
+
+export const SIGKILL_TIMEOUT_MS = 200
+
+/** Ends a process with everything that it started. */
+export const killTree = async (
+  child: Pick<ChildProcess, "pid" | "kill">,
+  { exited = () => false }: { readonly exited?: (() => boolean) | undefined } = {},
+) => {
+  if (child.pid === undefined || exited()) return
+  if (process.platform === "win32") {
+    await taskkill(child.pid)
+    return
+  }
+  await signalTree(child, "SIGTERM")
+  await sleep(SIGKILL_TIMEOUT_MS)
+  if (!exited()) await signalTree(child, "SIGKILL")
+}

@@ -1,0 +1,40 @@
+// Signals for a child process together with everything that it started.
+import { type ChildProcess, execFile } from "node:child_process"
+
+export const hasExited = (child: Pick<ChildProcess, "exitCode" | "signalCode">) =>
+  child.exitCode !== null || child.signalCode !== null
+
+/** Under Windows, ends a process and its descendants at once. Answers whether that worked. */
+export const taskkill = (pid: number) =>
+  new Promise<boolean>((resolve) => {
+    execFile("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }, (error) => resolve(!error))
+  })
+
+/** Signals the process group that a child leads. False when there is no such group. */
+export const signalGroup = (pid: number, signal: NodeJS.Signals | 0) => {
+  try {
+    return process.kill(-pid, signal)
+  } catch {
+    return false
+  }
+}
+
+/** Signals a child's whole tree, or the child alone when it leads no group. Answers whether the signal arrived. */
+export const signalTree = async (child: Pick<ChildProcess, "pid" | "kill">, signal: NodeJS.Signals) => {
+  if (child.pid === undefined) return false
+  const arrived = process.platform === "win32" ? await taskkill(child.pid) : signalGroup(child.pid, signal)
+  return arrived || child.kill(signal)
+}
+
+// What an ended child wrote last is still on its way when its exit is reported.
+const drainTime = 100
+
+/**
+ * Closes the pipes of an exited child soon, whoever holds their other ends. A process that left the child's tree may
+ * keep them open for as long as it lives.
+ */
+export const closePipes = (child: Pick<ChildProcess, "stdio">) => {
+  setTimeout(() => {
+    for (const stream of child.stdio) stream?.destroy()
+  }, drainTime).unref()
+}

@@ -1,0 +1,5 @@
+import { Schema } from "effect"
+
+/** Deprecated: the layout is always stretched. */
+export const Layout = Schema.Literals(["auto", "stretch"]).annotate({ identifier: "LayoutConfig" })
+export type Layout = typeof Layout.Type

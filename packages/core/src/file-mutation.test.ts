@@ -1,0 +1,78 @@
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { it } from "@effect/vitest"
+import { Effect } from "effect"
+import { expect } from "vitest"
+import * as LayerNode from "./effect/layer-node.ts"
+import * as FileMutation from "./file-mutation.ts"
+
+const provide = Effect.provide(LayerNode.compile(FileMutation.node))
+const { use } = FileMutation
+
+const target = (content?: string | Uint8Array, name = "file"): FileMutation.Target => {
+  const canonical = join(mkdtempSync(join(tmpdir(), "mutation-")), name)
+  if (content !== undefined) writeFileSync(canonical, content)
+  return { canonical, resource: name }
+}
+const bytes = (text: string) => new TextEncoder().encode(text)
+
+it.effect("writes one after the other, and says what was there", () =>
+  Effect.gen(function* () {
+    const file = target(undefined, "new/file")
+    const write = (content: string) => use.write({ target: file, content })
+    const results = yield* Effect.all([write("one"), write("two")], { concurrency: "unbounded" })
+    const result = { operation: "write", target: file.canonical, resource: "new/file" }
+    expect(results).toEqual([
+      { ...result, existed: false },
+      { ...result, existed: true },
+    ])
+    expect(readFileSync(file.canonical, "utf8")).toBe("two")
+  }).pipe(provide),
+)
+
+it.effect.each([
+  { before: undefined, text: "\uFEFF\uFEFFnew", after: "\uFEFFnew" },
+  { before: undefined, text: "new", after: "new" },
+  { before: "\uFEFFold", text: "new", after: "\uFEFFnew" },
+  { before: "old", text: "new", after: "new" },
+])("keeps a byte-order mark: $before, $text", ({ before, text, after }) =>
+  Effect.gen(function* () {
+    const file = target(before)
+    const { existed } = yield* use.writeTextPreservingBom({ target: file, content: text })
+    expect(existed).toBe(before !== undefined)
+    expect(readFileSync(file.canonical)).toEqual(Buffer.from(after))
+  }).pipe(provide),
+)
+
+it.effect("creates a file only where there is none", () =>
+  Effect.gen(function* () {
+    const file = target(undefined, "new/folder/file")
+    expect(yield* use.create({ target: file, content: "first" })).toMatchObject({ existed: false })
+    const error = yield* Effect.flip(use.create({ target: file, content: "second" }))
+    expect(error).toMatchObject({ _tag: "FileMutation.TargetExistsError", path: file.canonical })
+    expect(readFileSync(file.canonical, "utf8")).toBe("first")
+  }).pipe(provide),
+)
+
+it.effect("writes over the expected content only", () =>
+  Effect.gen(function* () {
+    const file = target("content")
+    const write = (expected: string, to = file) =>
+      use.writeIfUnchanged({ target: to, expected: bytes(expected), content: "new" })
+    expect(yield* Effect.flip(write("conten"))).toMatchObject({ _tag: "FileMutation.StaleContentError" })
+    expect(readFileSync(file.canonical, "utf8")).toBe("content")
+    expect(yield* write("content")).toMatchObject({ existed: true })
+    expect(readFileSync(file.canonical, "utf8")).toBe("new")
+    expect(yield* Effect.flip(write("", target()))).toMatchObject({ reason: { _tag: "NotFound" } })
+  }).pipe(provide),
+)
+
+it.effect("removes a file, and has nothing against a missing one", () =>
+  Effect.gen(function* () {
+    const file = target("content")
+    expect(yield* use.remove({ target: file })).toMatchObject({ operation: "remove", existed: true })
+    expect(existsSync(file.canonical)).toBe(false)
+    expect(yield* use.remove({ target: file })).toMatchObject({ operation: "remove", existed: false })
+  }).pipe(provide),
+)

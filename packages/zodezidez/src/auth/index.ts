@@ -1,0 +1,101 @@
+// The store of provider credentials: `auth.json` in the data directory, or what the program that started this server
+// handed over in `ZODEZIDEZ_AUTH_CONTENT`.
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Global from "@zodezidez/core/global"
+import * as EffectFlock from "@zodezidez/core/util/effect-flock"
+import { updateFile, writeAtomic } from "@zodezidez/core/util/file-update"
+import { Context, Effect, Layer, Schema, Semaphore } from "effect"
+import * as Credential from "./credential.ts"
+
+export { Api, Info, OAuth, WellKnown } from "./credential.ts"
+
+/** The API key for clients whose requests carry an OAuth token instead: they insist on having one. */
+export const OAUTH_DUMMY_KEY = "aanwubsix-ycdok-jxycp-apj"
+
+export class AuthError extends Schema.TaggedError<AuthError>()("AuthError", {
+  message: Schema.String,
+  cause: Schema.optional(Schema.Defect()),
+}) {}
+
+export interface Interface {
+  readonly all: () => Effect.Effect<Record<string, Credential.Info>>
+  readonly get: (providerID: string) => Effect.Effect<Credential.Info | undefined>
+  readonly set: (key: string, info: Credential.Info) => Effect.Effect<void, AuthError>
+  readonly remove: (key: string) => Effect.Effect<void, AuthError>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/Auth") {}
+
+const file = join(Global.Path.data, "auth.json")
+
+// Changes of this process queue here first: polling for the lock directory is for other processes.
+const turn = Semaphore.makeUnsafe(1)
+
+// The variable cannot change with the credentials, so this process remembers its changes. They are kept outside the
+// service because a process builds it more than once.
+let remembered: { readonly text: string; readonly changes: Map<string, Credential.Info | undefined> } | undefined
+
+/** The credentials that were handed over, with the changes since. */
+const handedOver = () => {
+  const text = process.env.ZODEZIDEZ_AUTH_CONTENT
+  const members = text ? Credential.parse(text) : undefined
+  if (!text || !members) return undefined
+  if (remembered?.text !== text) remembered = { text, changes: new Map() }
+  return { members, changes: remembered.changes }
+}
+
+const remember = (change: Credential.Change) => {
+  const changes = handedOver()?.changes
+  for (const [key, info] of change) changes?.set(key, info)
+}
+
+/** Puts a file that is no JSON object aside, for its owner to rescue what it holds. */
+const setAside = Effect.tryPromise(async () =>
+  writeAtomic(`${file}.damaged-${Date.now()}`, await readFile(file), { mode: 0o600 }),
+)
+
+const updateText = (text: string | undefined, change: Credential.Change) =>
+  Effect.gen(function* () {
+    const members = Credential.parse(text || "{}")
+    if (!members) yield* setAside
+    return JSON.stringify(Credential.apply(members ?? {}, change), null, 2)
+  })
+
+export const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
+  const flock = yield* EffectFlock.Service
+
+  const all = Effect.fn("Auth.all")(function* () {
+    const given = handedOver()
+    if (given) return Credential.apply(given.members, given.changes) as Record<string, Credential.Info>
+    const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => "")
+    return Credential.valid(Credential.parse(text) ?? {})
+  })
+
+  const write = (change: Credential.Change) =>
+    updateFile(file, (text) => updateText(text, change), { mode: 0o600 }).pipe(
+      Effect.andThen(Effect.sync(() => remember(change))),
+      Effect.uninterruptible,
+      flock.withLock(`auth:${file}`),
+      turn.withPermit,
+      Effect.mapError((cause) => new AuthError({ message: "Failed to write auth data", cause })),
+    )
+
+  return Service.of({
+    all,
+    get: Effect.fn("Auth.get")(function* (providerID) {
+      const members = yield* all()
+      return Object.hasOwn(members, providerID) ? members[providerID] : undefined
+    }),
+    set: Effect.fn("Auth.set")((key, info) => write(Credential.setting(key, info))),
+    remove: Effect.fn("Auth.remove")((key) => write(Credential.removing(key))),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({ service: Service, layer, deps: [FSUtil.node, EffectFlock.node] })
+export const use = serviceUse(Service)

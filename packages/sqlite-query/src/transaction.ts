@@ -66,7 +66,9 @@ export const withTransaction = <A, E, R>(
       }
       const outermost = new Transaction(undefined)
       return Effect.tap(
-        connection.permit.withPermit(run(connection, restore(body), outermost, `begin ${behavior}`)),
+        connection.permit.withPermit(
+          run(connection, Effect.tap(restore(body), yieldEarly(outermost)), outermost, `begin ${behavior}`),
+        ),
         // The permit is free again here, so this work may use the database like any other.
         () =>
           outermost.afterCommit.length === 0
@@ -91,6 +93,17 @@ export const afterCommit = <R>(
     transaction.afterCommit.push(Effect.updateContext(effect, () => context))
     return Effect.void
   })
+
+/**
+ * Yields while the permit is still held if the task is due to do so soon. It could otherwise yield between the commit
+ * and the work that waits for it, and a later transaction's work would come first.
+ */
+const yieldEarly = (transaction: Transaction) =>
+  Effect.withFiber((fiber) =>
+    transaction.afterCommit.length > 0 && fiber.currentOpCount * 2 > fiber.cache.maxOpsBeforeYield
+      ? Effect.yieldNow
+      : Effect.void,
+  )
 
 const savepoint = (depth: number) => `savepoint effect_sql_${depth}`
 

@@ -1,0 +1,2 @@
+// The records of the second-generation sessions, for the services around them.
+export { ID, Info } from "@zodezidez/schema/session"

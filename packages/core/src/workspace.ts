@@ -1,0 +1,2 @@
+// Names workspaces for the services of the second generation.
+export { ID } from "@zodezidez/schema/workspace"

@@ -1,0 +1,50 @@
+// Publishes for the first-generation engine: its events get the location of the instance that a task works for. Every
+// event of the event service, whoever published it, goes on to the process's bus.
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as EventV2 from "@zodezidez/core/event"
+import { AbsolutePath } from "@zodezidez/schema/base"
+import type * as Location from "@zodezidez/schema/location"
+import { Context, Effect, Layer } from "effect"
+import { GlobalBus } from "./bus/global.ts"
+import { InstanceRef, WorkspaceRef } from "./effect/instance-ref.ts"
+import type { InstanceContext } from "./project/instance-context.ts"
+
+export class Service extends Context.Service<Service, EventV2.Interface>()("@zodezidez/EventV2Bridge") {}
+
+const locationOf = ({ directory, worktree, project }: InstanceContext): Location.Info => ({
+  directory: AbsolutePath.make(directory),
+  project: { id: project.id, directory: AbsolutePath.make(worktree) },
+})
+
+/** Runs in the publisher's task, so it sees the instance and the workspace that the event was published for. */
+const mirror: EventV2.Listener = (event, serialized) =>
+  Effect.withFiber((fiber) => {
+    const instance = fiber.getRef(InstanceRef)
+    const frame = {
+      directory: event.location?.directory ?? instance?.directory,
+      project: instance?.project.id,
+      workspace: fiber.getRef(WorkspaceRef) ?? event.location?.workspaceID,
+    }
+    GlobalBus.emit("event", { ...frame, payload: { id: event.id, type: event.type, properties: event.data } })
+    if (serialized) GlobalBus.emit("event", { ...frame, payload: { type: "sync", syncEvent: serialized } })
+    return Effect.void
+  })
+
+const make = Effect.gen(function* () {
+  const events = yield* EventV2.Service
+  yield* Effect.acquireRelease(events.listen(mirror), (remove) => remove)
+
+  const publish: EventV2.Interface["publish"] = (definition, data, options) =>
+    Effect.withFiber((fiber) => {
+      const instance = fiber.getRef(InstanceRef)
+      if (options?.location || !instance) return events.publish(definition, data, options)
+      const workspaceID = fiber.getRef(WorkspaceRef)
+      const location = { ...locationOf(instance), ...(workspaceID && { workspaceID }) }
+      return events.publish(definition, data, { ...options, location })
+    })
+
+  return Service.of({ ...events, publish })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({ service: Service, layer, deps: [EventV2.node] })

@@ -5,12 +5,14 @@ import { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Context, Deferred, Effect, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
+import * as Database from "./database.ts"
 import { makeGlobalNode, makeLocationNode } from "./effect/app-node.ts"
-import { builder } from "./effect/app-node-builder.ts"
+import { build, builder } from "./effect/app-node-builder.ts"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as Location from "./location.ts"
 import * as LocationServiceMap from "./location-service-map.ts"
 import { locationServiceMapBuilder } from "./location-services.ts"
+import { repository } from "./testing/git-repository.ts"
 
 class Shared extends Context.Service<Shared, { readonly number: number }>()("test/Shared") {}
 class Local extends Context.Service<Local, { readonly text: string }>()("test/Local") {}
@@ -148,5 +150,14 @@ describe("the builder", () => {
     const layer = world().build(root, [[LocationServiceMap.node, Layer.succeed(LocationServiceMap.Service, given)]])
     expect(Effect.runSync(Effect.provide(Effect.service(LocationServiceMap.Service), layer))).toBe(given)
     expect(() => LayerNode.compile(root)).toThrow("Unbound layer node: @zodezidez/example/LocationServiceMap")
+  })
+
+  it.effect("gives the server's own sets, each bound to its directory and project", () => {
+    const { path } = repository({ "src/a": "" })
+    const directory = AbsolutePath.make(`${path}/src`)
+    return Effect.gen(function* () {
+      const location = yield* Effect.provide(Effect.service(Location.Service), LocationServiceMap.get({ directory }))
+      expect(location).toMatchObject({ directory, project: { directory: path }, vcs: { store: `${path}/.git` } })
+    }).pipe(Effect.provide(build(LocationServiceMap.node, [[Database.node, Database.layerFromPath(":memory:")]])))
   })
 })

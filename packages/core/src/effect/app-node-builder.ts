@@ -1,6 +1,7 @@
 // Compiles any graph of the server, and supplies the location service map to a graph that needs one.
 import type { Layer } from "effect"
 import * as LocationServiceMap from "../location-service-map.ts"
+import { buildLocationServiceMap } from "../location-services.ts"
 import { makeGlobalNode } from "./app-node.ts"
 import * as LayerNode from "./layer-node.ts"
 
@@ -26,3 +27,5 @@ export const builder =
     })
     return LayerNode.compile(root, [...replacements, [node, map]])
   }
+
+export const build: Build = builder(buildLocationServiceMap)

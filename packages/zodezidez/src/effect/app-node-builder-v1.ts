@@ -1,8 +1,7 @@
 // Compiles the graphs that hold the instance store, whose bootstrap is bound here.
-import type { Build } from "@zodezidez/core/effect/app-node-builder"
-import type { Replacement } from "@zodezidez/core/effect/layer-node"
+import * as AppNodeBuilder from "@zodezidez/core/effect/app-node-builder"
+import * as Bootstrap from "../project/bootstrap.ts"
+import { bootstrapNode } from "../project/instance-store.ts"
 
-export const builderV1 =
-  (build: Build, bootstrap: Replacement): Build =>
-  (root, replacements = []) =>
-    build(root, [...replacements, bootstrap])
+export const build: AppNodeBuilder.Build = (root, replacements = []) =>
+  AppNodeBuilder.build(root, [...replacements, [bootstrapNode, Bootstrap.node]])

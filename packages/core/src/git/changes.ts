@@ -1,0 +1,99 @@
+// Uncommitted work as one patch: taken from a worktree, applied in another, and discarded where it came from.
+import { join, relative } from "node:path"
+import type { AbsolutePath } from "@zodezidez/schema/base"
+import { Effect } from "effect"
+import * as FSUtil from "../fs-util.ts"
+import type { Interface } from "../git.ts"
+import type { RunResult } from "../process.ts"
+import { realTarget } from "../util/real-path.ts"
+import { complaint, type Git, items, type Options, toInput } from "./runner.ts"
+import { ChangeSet, PatchError, type Repository } from "./schema.ts"
+
+export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
+  /** How one operation runs Git and fails. */
+  const runner = (operation: PatchError["operation"], directory: AbsolutePath) => {
+    const failed = (cause: Error) => new PatchError({ operation, directory, message: cause.message, cause })
+    const run = (
+      args: ReadonlyArray<string>,
+      options: Options,
+      otherwise: string,
+    ): Effect.Effect<RunResult, PatchError> =>
+      git(args, options).pipe(
+        Effect.mapError(failed),
+        Effect.flatMap((result) =>
+          result.exitCode === 0
+            ? Effect.succeed(result)
+            : Effect.fail(new PatchError({ operation, directory, message: complaint(result, otherwise) })),
+        ),
+      )
+    /** The directory as Git knows it in the worktree. */
+    const scope = ({ worktree }: Repository) =>
+      Effect.map(
+        Effect.tryPromise({ try: () => realTarget(directory), catch: (cause) => failed(cause as Error) }),
+        (real) => {
+          const path = relative(worktree, real)
+          return (process.platform === "win32" ? path.replaceAll("\\", "/") : path) || "."
+        },
+      )
+    return { failed, run, scope }
+  }
+
+  return {
+    capture: Effect.fn("Git.change.capture")(function* ({ repository, path }) {
+      const { failed, run, scope } = runner("capture", path)
+      const place = yield* scope(repository)
+      const { stdout } = yield* run(
+        ["ls-files", "--others", "--exclude-standard", "-z", "--", place],
+        { repository },
+        "Failed to list untracked changes",
+      )
+      // A repository inside this one is listed as a directory. It is no change, and discarding leaves it alone too.
+      const untracked = items(stdout, "latin1").filter((name) => !name.endsWith("/"))
+      // In a copy of the index the new files can be announced, so that one patch has everything.
+      const index = join(yield* Effect.mapError(fs.makeTempDirectoryScoped({ prefix: "changes-" }), failed), "index")
+      yield* fs.copyFile(join(repository.gitDirectory, "index"), index).pipe(
+        Effect.catchIf(
+          (error) => FSUtil.hasReason(error, "NotFound"),
+          () => Effect.void,
+        ),
+        Effect.mapError(failed),
+      )
+      const options = { repository, env: { GIT_INDEX_FILE: index } }
+      if (untracked.length > 0) {
+        yield* run(
+          ["add", "--intent-to-add", "--sparse", "--pathspec-from-file=-", "--pathspec-file-nul"],
+          { ...options, stdin: toInput(untracked, "latin1") },
+          "Failed to list untracked changes",
+        )
+      }
+      const patch = yield* run(
+        ["diff", "--binary", "--no-renames", "--ignore-submodules=all", "HEAD", "--", place],
+        options,
+        "Failed to capture tracked changes",
+      )
+      return ChangeSet.make(patch.stdout)
+    }, Effect.scoped),
+
+    apply: Effect.fn("Git.change.apply")(function* ({ repository, path, changes }) {
+      if (changes.length === 0) return
+      // Anywhere below the top, Git would leave out what lies elsewhere and call that a success.
+      const options = { cwd: repository.worktree, stdin: changes }
+      yield* runner("apply", path).run(["apply", "-"], options, "Failed to apply changes")
+    }),
+
+    discard: Effect.fn("Git.change.discard")(function* ({ repository, path, index, untracked }) {
+      const { run, scope } = runner("reset", path)
+      const place = yield* scope(repository)
+      const cwd = repository.worktree
+      const restore = "Failed to restore tracked changes"
+      const list = index === "reset" ? ["ls-tree", "-z", "HEAD"] : ["ls-files", "-z"]
+      const known = yield* run([...list, "--", place], { cwd, maxOutputBytes: 1 }, restore)
+      // Git refuses to restore a place in which it knows no file.
+      if (known.stdout.length > 0) {
+        yield* run(["checkout", ...(index === "reset" ? ["HEAD"] : []), "--", place], { cwd }, restore)
+      }
+      if (untracked === "preserve") return
+      yield* run(["clean", "-fd", "--", place], { cwd }, "Failed to clean untracked changes")
+    }),
+  }
+}

@@ -1,0 +1,31 @@
+// One task at a time on a snapshot repository, also across server processes and whichever service uses it.
+import { join } from "node:path"
+import type { AbsolutePath } from "@zodezidez/schema/base"
+import { Effect } from "effect"
+import * as FSUtil from "../fs-util.ts"
+import * as EffectFlock from "../util/effect-flock.ts"
+import * as KeyedMutex from "../util/keyed-mutex.ts"
+import { type Operation, OperationError } from "./schema.ts"
+
+// Waiting tasks of this process line up here, and only the first of them asks for the lock on disk.
+const repositories = KeyedMutex.makeUnsafe()
+
+export const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
+  const flock = yield* EffectFlock.Service
+  return (operation: Operation, directory: AbsolutePath) => {
+    const held = Effect.mapError(flock.acquire(`snapshot:${directory}`), (cause) => {
+      return new OperationError({ operation, directory, message: "The snapshot repository is in use", cause })
+    })
+    return <A, E, R>(task: Effect.Effect<A, E, R>) =>
+      held.pipe(
+        // Whoever left Git's own lock behind is gone, since nobody else works here now.
+        Effect.andThen(Effect.ignore(fs.remove(join(directory, "index.lock"), { force: true }))),
+        Effect.andThen(task),
+        Effect.scoped,
+        repositories.withLock(directory),
+      )
+  }
+})
+
+export type SnapshotLock = Effect.Success<typeof make>

@@ -1,0 +1,269 @@
+import { existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { describe, expect, it, layer } from "@effect/vitest"
+import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
+import { Effect } from "effect"
+import { compile } from "../effect/layer-node.ts"
+import * as Git from "../git.ts"
+import { type Files, repository, temporaryFolder } from "../testing/git-repository.ts"
+import { correction } from "./snapshot-repository.ts"
+
+const paths = (...names: ReadonlyArray<string>) => names as unknown as ReadonlyArray<RelativePath>
+
+/** A project with a snapshot repository, and what a test wants to do with the two. */
+const recorded = Effect.fnUntraced(function* (project: ReturnType<typeof repository>, limit?: number) {
+  const git = yield* Git.Service
+  const source = (yield* git.repo.discover(project.path))!
+  const gitDirectory = AbsolutePath.make(join(temporaryFolder(), "snapshot"))
+  const snapshots = yield* git.repo.create({ worktree: project.path, gitDirectory, seed: source })
+  const capture = (...scopes: ReadonlyArray<string>) =>
+    git.tree.capture({
+      repository: snapshots,
+      scopes: paths(...(scopes.length === 0 ? ["."] : scopes)),
+      ignores: source,
+      maximumUntrackedFileBytes: limit,
+    })
+  const plan = (tree: Git.TreeID, ...names: ReadonlyArray<string>) =>
+    new Map(paths(...names).map((name) => [name, tree]))
+  const restore = (tree: Git.TreeID, ...names: ReadonlyArray<string>) =>
+    git.tree.restore({ repository: snapshots, files: plan(tree, ...names) })
+  const files = (from: Git.TreeID, to: Git.TreeID) => git.tree.files({ repository: snapshots, from, to })
+  return { git, source, snapshots, capture, plan, restore, files }
+})
+
+describe("an entry taken over from the project's index", () => {
+  const entry = { mode: "100644", object: "abc", stage: "0", path: "a b" }
+  it.each([
+    ["stays when the object is the file", entry, 10, 10, ""],
+    ["stays when there is no file to compare", entry, undefined, undefined, ""],
+    ["is read again when the object has other line endings", entry, 12, 10, "100644 abc\ta b\0"],
+    ["goes when the object only stands for a large file", entry, 5000, 130, "0 000\ta b\0"],
+    ["goes when it is part of a conflict", { ...entry, stage: "2" }, 10, 10, "0 000\ta b\0"],
+  ])("%s", (_, given, file, stored, expected) => {
+    expect(correction(given, file, stored)).toBe(expected)
+  })
+})
+
+layer(compile(Git.node), { excludeTestServices: true })((it) => {
+  it.effect("restores one file and leaves those alone that its name would match as a pattern", () =>
+    Effect.gen(function* () {
+      const project = repository({ "[id].ts": "1", "i.ts": "1", "отчёт.txt": "1", ":(top)x": "1" })
+      const { capture, restore, files } = yield* recorded(project)
+      const before = yield* capture()
+      project.write({ "[id].ts": "2", "i.ts": "2", "отчёт.txt": "2", ":(top)x": "2", 'new "file"': "2" })
+      const after = yield* capture()
+      expect(new Set(yield* files(before, after))).toEqual(
+        new Set(["[id].ts", "i.ts", "отчёт.txt", ":(top)x", 'new "file"']),
+      )
+      yield* restore(before, "[id].ts", "отчёт.txt", ":(top)x", 'new "file"')
+      expect(["[id].ts", "i.ts", "отчёт.txt", ":(top)x"].map(project.text)).toEqual(["1", "2", "1", "1"])
+      expect(existsSync(join(project.path, 'new "file"'))).toBe(false)
+
+      const restored = yield* capture()
+      project.write({ "[id].ts": "3", "i.ts": "3" })
+      expect(yield* files(restored, yield* capture("[id].ts"))).toEqual(["[id].ts"])
+    }),
+  )
+
+  it.effect("keeps out what the project ignores and what is too large", () =>
+    Effect.gen(function* () {
+      const project = repository({ ".gitignore": "*.env\n", "grows.txt": "" })
+      project.write({
+        "[a].env": "secret",
+        ":a.env": "secret",
+        "fits.txt": "x".repeat(100),
+        "large.txt": "x".repeat(101),
+      })
+      const { git, source, snapshots, capture, files } = yield* recorded(project, 100)
+      const first = yield* capture()
+      const listing = () => project.git("--git-dir", snapshots.gitDirectory, "ls-files").split("\n")
+      expect(listing()).toEqual([".gitignore", "fits.txt", "grows.txt"])
+
+      project.write({ "grows.txt": "x".repeat(200) })
+      expect(yield* files(first, yield* capture())).toEqual(["grows.txt"])
+      project.write({ ".gitignore": "*.env\nfits.txt\n", "fits.txt": "changed" })
+      const { skipped } = yield* git.index.refresh({
+        repository: snapshots,
+        scope: "." as RelativePath,
+        ignores: source,
+        maximumUntrackedFileBytes: 100,
+      })
+      expect(skipped).toEqual(["large.txt"])
+      expect(listing()).toEqual([".gitignore", "grows.txt"])
+
+      const ignored = yield* git.index.ignored({ repository: source, paths: paths("grows.txt", "[a].env", ":a.env") })
+      expect(ignored).toEqual(new Set(["[a].env", ":a.env"]))
+      expect(yield* git.index.ignored({ repository: source, paths: paths("grows.txt") })).toEqual(new Set())
+    }),
+  )
+
+  it.effect("brings files back byte for byte, whatever the project or the user has Git convert", () =>
+    Effect.gen(function* () {
+      const project = repository({ ".gitattributes": "*.txt text=auto\n*.id ident\n" })
+      project.git("config", "core.autocrlf", "true")
+      const contents: Files = {
+        "windows.md": "a\r\nb\r\n",
+        "unix.md": "a\nb\n",
+        "mixed.txt": "a\r\nb\n",
+        "keyword.id": "$Id: mine $\n",
+        "cyrillic.md": Buffer.from([0xcf, 0xf0, 0xe8, 0x0d, 0x0a]),
+      }
+      project.write(contents)
+      project.git("add", "--all")
+      project.git("commit", "--quiet", "--message", "second")
+      const { capture, restore } = yield* recorded(project)
+      const before = yield* capture()
+      const names = Object.keys(contents)
+      for (const name of names) project.write({ [name]: "changed\n" })
+      yield* capture()
+      yield* restore(before, ...names)
+      for (const name of names) expect(project.read(name), name).toEqual(Buffer.from(contents[name]!))
+    }),
+  )
+
+  it.effect("records a project in any state that its own repository is in", () =>
+    Effect.gen(function* () {
+      const project = repository({ "a/file": "base\n", "d/file": "1", e: "1" })
+      project.git("checkout", "--quiet", "-b", "other")
+      project.write({ "a/file": "theirs\n" })
+      project.git("commit", "--quiet", "--all", "--message", "theirs")
+      project.git("checkout", "--quiet", "-")
+      project.write({ "a/file": "ours\n" })
+      project.git("commit", "--quiet", "--all", "--message", "ours")
+      expect(() => project.git("merge", "other")).toThrow()
+      project.git("update-index", "--split-index")
+      const inner = repository()
+      renameSync(inner.path, join(project.path, "inner"))
+      const { git, source, snapshots, capture, files } = yield* recorded(project)
+      // Someone ended while Git was writing.
+      writeFileSync(join(snapshots.gitDirectory, "index.lock"), "")
+      const before = yield* capture("d")
+
+      renameSync(join(project.path, "d"), join(project.path, "moved"))
+      symlinkSync("moved", join(project.path, "d"))
+      const odd = Buffer.concat([Buffer.from(`${project.path}/`), Buffer.from([0xcf, 0xf0])])
+      writeFileSync(odd, "")
+      const after = yield* capture()
+      expect([...(yield* files(before, after))].sort()).toEqual(["a/file", "d", "d/file", "moved/file", "\ufffd\ufffd"])
+      expect(yield* git.index.ignored({ repository: source, paths: paths("d/file", "e") })).toEqual(new Set())
+    }),
+  )
+
+  it.effect("runs nobody's hooks and takes nobody's templates", () =>
+    Effect.gen(function* () {
+      const hooks = temporaryFolder()
+      const trace = join(hooks, "trace")
+      for (const name of ["post-index-change", "post-checkout"]) {
+        writeFileSync(join(hooks, name), `#!/bin/sh\necho ${name} >> '${trace}'\n`, { mode: 0o755 })
+      }
+      const project = repository({ a: "1" })
+      project.git("config", "--global", "core.hooksPath", hooks)
+      project.git("config", "--global", "init.defaultObjectFormat", "sha256")
+      yield* Effect.gen(function* () {
+        const { capture, restore } = yield* recorded(project)
+        const before = yield* capture()
+        project.write({ a: "2" })
+        yield* capture()
+        yield* restore(before, "a")
+        expect(project.text("a")).toBe("1")
+        expect(existsSync(trace)).toBe(false)
+      }).pipe(Effect.ensuring(Effect.sync(() => rmSync(process.env.GIT_CONFIG_GLOBAL!))))
+    }),
+  )
+
+  it.effect("describes every changed file", () =>
+    Effect.gen(function* () {
+      const project = repository({ kept: "1\n2\n3\n", gone: "x\n", link: "x\n", binary: "\0", renamed: "same\n" })
+      const { git, snapshots, capture } = yield* recorded(project)
+      project.git("config", "--global", "diff.noprefix", "true")
+      project.git("config", "--global", "diff.external", "false")
+      project.git("config", "--global", "color.ui", "always")
+      const from = yield* capture()
+      rmSync(join(project.path, "gone"))
+      rmSync(join(project.path, "link"))
+      symlinkSync("kept", join(project.path, "link"))
+      renameSync(join(project.path, "renamed"), join(project.path, "z"))
+      project.write({ kept: "1\n2\nthree\n", binary: "\0\0", new: "diff --git a/x b/x\n" })
+      const to = yield* capture()
+      const all = yield* git.tree
+        .diff({ repository: snapshots, from, to, context: 0 })
+        .pipe(Effect.ensuring(Effect.sync(() => rmSync(process.env.GIT_CONFIG_GLOBAL!))))
+      expect(all.map(({ path, status, additions, deletions }) => [path, status, additions, deletions])).toEqual([
+        ["binary", "modified", 0, 0],
+        ["gone", "deleted", 0, 1],
+        ["kept", "modified", 1, 1],
+        ["link", "modified", 1, 1],
+        ["new", "added", 1, 0],
+        ["renamed", "deleted", 0, 1],
+        ["z", "added", 1, 0],
+      ])
+      const patches = Object.fromEntries(all.map(({ path, patch }) => [path, patch]))
+      expect(patches.binary).toBe("")
+      expect(patches.kept).toMatch(/^diff --git a\/kept b\/kept\n.*@@ -3 \+3 @@\n-3\n\+three\n$/s)
+      expect(patches.link).toMatch(/^-x$.*^\+kept$/ms)
+      expect(patches.new).toMatch(/\n\+diff --git a\/x b\/x\n$/)
+
+      const some = yield* git.tree.diff({
+        repository: snapshots,
+        from,
+        to,
+        context: 0,
+        paths: paths("new", "same", "kept"),
+      })
+      const unchanged = { path: "same", status: "modified", additions: 0, deletions: 0, patch: "" }
+      expect(some).toEqual([all[4], unchanged, all[2]])
+    }),
+  )
+
+  it.effect("shows what a restore would do, and does just that", () =>
+    Effect.gen(function* () {
+      const project = repository({ a: "1\n", "file-then-folder": "1\n", "folder-then-file/x": "1\n" })
+      const { git, snapshots, capture, plan, restore, files } = yield* recorded(project)
+      const before = yield* capture()
+      rmSync(join(project.path, "file-then-folder"))
+      rmSync(join(project.path, "folder-then-file"), { recursive: true })
+      project.write({ a: "2\n", "file-then-folder/x": "2\n", "folder-then-file": "2\n", "new/file": "2\n" })
+      const current = yield* capture()
+      const changed = yield* files(before, current)
+      const preview = yield* git.tree.preview({ repository: snapshots, current, files: plan(before, ...changed) })
+      expect(preview.map(({ path, status }) => `${path} ${status}`)).toEqual([
+        "a modified",
+        "file-then-folder added",
+        "file-then-folder/x deleted",
+        "folder-then-file deleted",
+        "folder-then-file/x added",
+        "new/file deleted",
+      ])
+      expect(readdirSync(snapshots.gitDirectory).filter((name) => name.startsWith("preview-"))).toEqual([])
+      expect(project.text("a")).toBe("2\n")
+      yield* restore(before, ...changed)
+      expect(yield* capture()).toBe(before)
+      expect(project.git("status", "--short")).toBe("")
+
+      const elsewhere = temporaryFolder()
+      writeFileSync(join(elsewhere, "file"), "")
+      symlinkSync(elsewhere, join(project.path, "linked"))
+      yield* restore(before, "linked/file", "a/below-a-file", "missing/file")
+      expect(existsSync(join(elsewhere, "file"))).toBe(true)
+
+      for (const everything of [".", "a/.."]) {
+        const refused = yield* Effect.flip(restore(before, everything))
+        expect(refused.message).toBe(`Failed to remove ${everything}`)
+      }
+    }),
+  )
+
+  it.effect("checks a whole state out, writing only what differs and keeping what it doesn't know", () =>
+    Effect.gen(function* () {
+      const project = repository({ a: "1", b: "1" })
+      const { git, snapshots, capture } = yield* recorded(project)
+      const tree = yield* capture()
+      const { mtimeMs } = statSync(join(project.path, "b"))
+      project.write({ a: "2", new: "2" })
+      yield* capture()
+      yield* git.tree.checkout({ repository: snapshots, tree })
+      expect([project.text("a"), project.text("new")]).toEqual(["1", "2"])
+      expect(statSync(join(project.path, "b")).mtimeMs).toBe(mtimeMs)
+    }),
+  )
+})

@@ -3,9 +3,9 @@
 import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
+import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
 import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
 import { HttpClient, type HttpClientError, HttpClientRequest, HttpClientResponse } from "effect/http"
-import { withTransientReadRetry } from "../util/effect-http-client.ts"
 import * as Protocol from "./protocol.ts"
 import * as AccountRepo from "./repo.ts"
 import {

@@ -1,12 +1,13 @@
 // Fetches configuration from other machines. Addresses and headers may carry tokens, so messages and the log show an
 // address without its query.
+
+import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { isPlainObject, mergeDeep } from "@zodezidez/core/util/merge"
 import { WellKnown } from "@zodezidez/core/v1/config/config"
 import { RemoteAuthError } from "@zodezidez/core/v1/config/error"
 import { Effect, Schema } from "effect"
 import { HttpClient } from "effect/http"
-import { withTransientReadRetry } from "../util/effect-http-client.ts"
 import * as Variable from "./variable.ts"
 
 type Headers = Readonly<Record<string, string>>

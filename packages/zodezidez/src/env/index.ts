@@ -2,6 +2,7 @@
 // without touching the process or other directories.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
+import { isCredential } from "@zodezidez/core/util/child-environment"
 import { Context, Effect, Layer } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 
@@ -18,11 +19,15 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Env") {}
 
-export const make = Effect.gen(function* () {
+/** Without the credentials that this server itself put there: they may change while the copy is in use. */
+const copy = (): Variables => {
+  const variables = Object.entries(process.env).filter(([name, value]) => !isCredential(name, value))
   // Without a prototype, so that no name finds anything but a variable.
-  const state = yield* InstanceState.make(() =>
-    Effect.sync((): Variables => Object.assign(Object.create(null), process.env)),
-  )
+  return Object.assign(Object.create(null), Object.fromEntries(variables))
+}
+
+export const make = Effect.gen(function* () {
+  const state = yield* InstanceState.make(() => Effect.sync(copy))
   return Service.of({
     get: Effect.fn("Env.get")((name) => InstanceState.use(state, (variables) => variables[name])),
     all: Effect.fn("Env.all")(() => InstanceState.get(state)),

@@ -83,7 +83,15 @@ describe("variants", () => {
 it("reads what it can of a broken catalogue, and tells the rest", () => {
   const broken = {
     gone: null,
-    openai: { ...feed, models: { bad: null, worse: { id: "worse" }, "gpt-5": feedModel } },
+    openai: {
+      ...feed,
+      models: {
+        bad: null,
+        worse: { id: "worse" },
+        worst: { ...feedModel, experimental: {}, provider: { npm: "file:///tmp/code.js" } },
+        "gpt-5": feedModel,
+      },
+    },
   } as unknown as Record<string, ModelFeed.Provider>
   const { providers, unreadable } = Catalogue.convertCatalogue(broken)
   expect(Object.keys(providers)).toEqual(["openai"])
@@ -92,6 +100,7 @@ it("reads what it can of a broken catalogue, and tells the rest", () => {
     ["gone", undefined],
     ["openai", "bad"],
     ["openai", "worse"],
+    ["openai", "worst"],
   ])
 })
 

@@ -66,7 +66,7 @@ export const fromModelFeedModel = (provider: ModelFeed.Provider, feed: ModelFeed
     api: {
       id: feed.id,
       url: feed.provider?.api ?? provider.api ?? "",
-      npm: feed.provider?.npm ?? provider.npm ?? "@ai-sdk/openai-compatible",
+      npm: packageName(feed.provider?.npm ?? provider.npm ?? "@ai-sdk/openai-compatible"),
     },
     name: feed.name,
     family: feed.family,
@@ -87,6 +87,13 @@ export const fromModelFeedModel = (provider: ModelFeed.Provider, feed: ModelFeed
     release_date: feed.release_date ?? "",
   }
   return { ...model, variants: ProviderTransform.reasoningVariants(feed, model) ?? ProviderTransform.variants(model) }
+}
+
+/** The catalogue comes from outside: it may name a package, but no file or address to load code from. */
+const packageName = (name: string) => {
+  // Two words with a slash between them would mean a repository.
+  if (/^(?:[\w-][\w.-]*|@[\w.-]+\/[\w-][\w.-]*(?:\/[\w-]+)?)$/.test(name)) return name
+  throw new Error(`not the name of a package: ${name}`)
 }
 
 const modalities = (names: ReadonlyArray<string> = []): ProviderModalities => ({

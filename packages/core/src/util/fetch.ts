@@ -1,0 +1,20 @@
+// The platform's fetch without its own limit of five minutes for the headers of an answer and between two pieces of its
+// body: a model may think longer. Callers set the limits that suit them.
+
+// Node shares the dispatcher of its fetch under this name. It stays the one that sends, with the user's proxy settings.
+const current = Symbol.for("undici.globalDispatcher.2")
+
+interface Dispatcher {
+  readonly dispatch: (options: object, handler: unknown) => boolean
+}
+
+const dispatcher: Dispatcher = {
+  dispatch: (options, handler) =>
+    (globalThis as unknown as Record<symbol, Dispatcher>)[current]!.dispatch(
+      { ...options, headersTimeout: 0, bodyTimeout: 0 },
+      handler,
+    ),
+}
+
+export const fetch: typeof globalThis.fetch = (input, init) =>
+  globalThis.fetch(input, { ...init, dispatcher } as unknown as RequestInit)

@@ -1,0 +1,16 @@
+// Where outside services are reached. Their public addresses are the defaults; our own web site has no address yet.
+const setting = (name: string, usual: string) => process.env[name] || usual
+
+export const website = () => process.env.ZODEZIDEZ_WEBSITE_URL || undefined
+
+export const azureCognitiveServices = (resource: string) =>
+  `https://${resource}.${setting("ZODEZIDEZ_AZURE_COGNITIVE_SERVICES_DOMAIN", "cognitiveservices.azure.com")}`
+
+const googleApis = () => setting("ZODEZIDEZ_GOOGLE_APIS_DOMAIN", "googleapis.com")
+
+/** The host of Vertex AI for a region, or for no region in particular. */
+export const vertexHost = (location: string) =>
+  location === "global" ? `aiplatform.${googleApis()}` : `${location}-aiplatform.${googleApis()}`
+
+/** The host that keeps requests inside a group of regions. */
+export const vertexMultiRegionHost = (region: "eu" | "us") => `aiplatform.${region}.rep.${googleApis()}`

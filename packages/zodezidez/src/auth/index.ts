@@ -1,15 +1,14 @@
 // The store of provider credentials: `auth.json` in the data directory, or what the program that started this server
 // handed over in `ZODEZIDEZ_AUTH_CONTENT`.
-import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import * as EffectFlock from "@zodezidez/core/util/effect-flock"
-import { updateFile, writeAtomic } from "@zodezidez/core/util/file-update"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import * as Credential from "./credential.ts"
+import { updateMembers } from "./credential-file.ts"
 
 export { Api, Info, OAuth, WellKnown } from "./credential.ts"
 
@@ -53,18 +52,6 @@ const remember = (change: Credential.Change) => {
   for (const [key, info] of change) changes?.set(key, info)
 }
 
-/** Puts a file that is no JSON object aside, for its owner to rescue what it holds. */
-const setAside = Effect.tryPromise(async () =>
-  writeAtomic(`${file}.damaged-${Date.now()}`, await readFile(file), { mode: 0o600 }),
-)
-
-const updateText = (text: string | undefined, change: Credential.Change) =>
-  Effect.gen(function* () {
-    const members = Credential.parse(text || "{}")
-    if (!members) yield* setAside
-    return JSON.stringify(Credential.apply(members ?? {}, change), null, 2)
-  })
-
 export const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const flock = yield* EffectFlock.Service
@@ -77,7 +64,7 @@ export const make = Effect.gen(function* () {
   })
 
   const write = (change: Credential.Change) =>
-    updateFile(file, (text) => updateText(text, change), { mode: 0o600 }).pipe(
+    updateMembers(file, (members) => Credential.apply(members, change)).pipe(
       Effect.andThen(Effect.sync(() => remember(change))),
       Effect.uninterruptible,
       flock.withLock(`auth:${file}`),

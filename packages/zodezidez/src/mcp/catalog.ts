@@ -1,0 +1,176 @@
+// What an MCP server offers, under names that are ours: keys that models and people use, complete lists out of pages,
+// and tools that a model can call.
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.js"
+import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
+import { errorMessage } from "@zodezidez/core/util/error-format"
+import { Effect } from "effect"
+
+export const DEFAULT_TIMEOUT = 30_000
+export const MAX_LIST_PAGES = 1000
+
+export const sanitize = (text: string) => text.replace(/[^A-Za-z0-9_-]/g, "_")
+
+export const toolName = (server: string, tool: string) => `${sanitize(server)}_${sanitize(tool)}`
+
+/** The first ":" of a key ends the server's name, so the name itself has none. */
+const escapeServer = (server: string) => server.replaceAll("%", "%25").replaceAll(":", "%3A")
+
+interface Page {
+  readonly nextCursor?: string | undefined
+}
+
+/** The client library rejects with other things too. */
+export const toError = (cause: unknown) => (cause instanceof Error ? cause : new Error(errorMessage(cause), { cause }))
+
+const request = <A>(run: () => Promise<A>) => Effect.tryPromise({ try: run, catch: toError })
+
+/** Joins the pages of a list. A server whose list never ends fails it. */
+export const paginate = Effect.fnUntraced(function* <P extends Page, Item>(
+  list: (cursor?: string) => Promise<P>,
+  items: (page: P) => ReadonlyArray<Item>,
+): Effect.fn.Return<ReadonlyArray<Item>, Error> {
+  const result: Array<Item> = []
+  const seen = new Set<string>()
+  let cursor: string | undefined
+  for (let count = 0; count < MAX_LIST_PAGES; count++) {
+    const page = yield* request(() => list(cursor))
+    for (const item of items(page)) result.push(item)
+    cursor = page.nextCursor
+    if (cursor === undefined) return result
+    if (seen.has(cursor)) return yield* Effect.fail(new Error(`MCP list returned duplicate cursor: ${cursor}`))
+    seen.add(cursor)
+  }
+  return yield* Effect.fail(new Error(`MCP list exceeded ${MAX_LIST_PAGES} pages`))
+})
+
+const parameters = (cursor: string | undefined) => (cursor === undefined ? undefined : { cursor })
+
+const options = (timeout: number | undefined): RequestOptions => (timeout === undefined ? {} : { timeout })
+
+/** The client library compiles every output schema of a page, and gives up on the page when one is unusable. */
+export const isOutputSchemaValidationError = (error: unknown) => {
+  const text = errorMessage(error).toLowerCase()
+  const inOrder = (first: string, second: string) =>
+    text.includes(first) && text.indexOf(first) < text.lastIndexOf(second)
+  return (
+    ["can't resolve reference", "resolves to more than one schema", "outputschema"].some((part) =>
+      text.includes(part),
+    ) ||
+    inOrder("schema", "reference") ||
+    inOrder("reference", "schema")
+  )
+}
+
+export const listTools = (client: Client, timeout: number) =>
+  paginate(
+    async (cursor) => {
+      try {
+        return await client.listTools(parameters(cursor), { timeout })
+      } catch (error) {
+        if (!isOutputSchemaValidationError(error)) throw error
+        const { TolerantListToolsResultSchema } = await import("./tolerant-tools.ts")
+        const method = "tools/list"
+        return client.request({ method, params: parameters(cursor) }, TolerantListToolsResultSchema, { timeout })
+      }
+    },
+    ({ tools }): ReadonlyArray<Tool> => tools,
+  )
+
+/** The tools of a server; undefined when they can't be listed. */
+export const defs = (client: Client, timeout = DEFAULT_TIMEOUT) =>
+  Effect.catch(listTools(client, timeout), (error) =>
+    Effect.as(Effect.logWarning("failed to get tools", { error: errorMessage(error) }), undefined),
+  )
+
+export const prompts = (client: Client, timeout?: number) =>
+  client.getServerCapabilities()?.prompts
+    ? paginate(
+        (cursor) => client.listPrompts(parameters(cursor), options(timeout)),
+        (page) => page.prompts,
+      )
+    : Effect.succeed([])
+
+export const resources = (client: Client, timeout?: number) =>
+  client.getServerCapabilities()?.resources
+    ? paginate(
+        (cursor) => client.listResources(parameters(cursor), options(timeout)),
+        (page) => page.resources,
+      )
+    : Effect.succeed([])
+
+export const resourceTemplates = (client: Client, timeout?: number) =>
+  client.getServerCapabilities()?.resources
+    ? paginate(
+        (cursor) => client.listResourceTemplates(parameters(cursor), options(timeout)),
+        (page) => page.resourceTemplates,
+      )
+    : Effect.succeed([])
+
+export type Listed<Item> = Item & {
+  /** The server's name as configured. */
+  readonly client: string
+}
+
+/** Lists what a server has, by key. A failure is logged and gives nothing. */
+export const fetch = <Item extends { readonly name: string }>(
+  server: string,
+  client: Client,
+  list: (client: Client) => Effect.Effect<ReadonlyArray<Item>, Error>,
+  label: string,
+  key?: (item: Item) => string,
+): Effect.Effect<Readonly<Record<string, Listed<Item>>> | undefined> => {
+  const keyOf = (item: Item) =>
+    key ? `${escapeServer(server)}:${key(item)}` : `${sanitize(server)}:${sanitize(item.name)}`
+  return list(client).pipe(
+    Effect.map((items) => Object.fromEntries(items.map((item) => [keyOf(item), { ...item, client: server }]))),
+    Effect.catch((error) =>
+      Effect.as(
+        Effect.logWarning(`failed to get ${label}`, { clientName: server, error: errorMessage(error) }),
+        undefined,
+      ),
+    ),
+  )
+}
+
+const failureText = (content: unknown) => {
+  const items: ReadonlyArray<{ type?: unknown; text?: unknown } | null> = Array.isArray(content) ? content : []
+  const texts = items.flatMap((item) => (item?.type === "text" && typeof item.text === "string" ? [item.text] : []))
+  return texts.filter((text) => text.trim() !== "").join("\n\n") || "MCP tool returned an error"
+}
+
+/** The result as a model gets it: content, also where the server sent structured data alone. */
+export const toModelResult = (result: CallToolResult): CallToolResult => {
+  if (result.isError) throw new Error(failureText(result.content))
+  const { content, structuredContent } = result
+  if ((Array.isArray(content) && content.length > 0) || structuredContent == null) return result
+  return { ...result, content: [{ type: "text", text: JSON.stringify(structuredContent) }] }
+}
+
+type Arguments = Readonly<Record<string, unknown>>
+
+/** Makes a tool of a model call that is carried out by the server. */
+export const convertTool = Effect.fnUntraced(function* (tool: Tool, client: Client, timeout?: number) {
+  // Loaded by the first model call that has MCP tools, not by the server's start.
+  const { dynamicTool, jsonSchema } = yield* Effect.promise(() => import("ai"))
+  const execute = async (input: unknown, { abortSignal }: { readonly abortSignal?: AbortSignal | undefined }) => {
+    const result = await client.callTool({ name: tool.name, arguments: (input ?? {}) as Arguments }, undefined, {
+      ...options(timeout),
+      ...(abortSignal && { signal: abortSignal }),
+      // Being listened to is what makes a server report progress, and each report restarts the time-out.
+      onprogress: () => {},
+      resetTimeoutOnProgress: true,
+    })
+    return toModelResult(result as CallToolResult)
+  }
+  return dynamicTool({
+    description: tool.description ?? "",
+    inputSchema: jsonSchema({
+      ...tool.inputSchema,
+      type: "object",
+      properties: tool.inputSchema.properties ?? {},
+      additionalProperties: false,
+    }),
+    execute,
+  })
+})

@@ -1,0 +1,40 @@
+// The ways to reach a remote MCP server.
+import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js"
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
+import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js"
+import { fetch as patientFetch } from "@zodezidez/core/util/fetch"
+import type { McpOAuthProvider } from "./oauth-provider.ts"
+
+type ServerHeaders = Readonly<Record<string, string>>
+
+/**
+ * The library sends the server's headers along to wherever a sign-in leads. They often hold a key that is meant for the
+ * server alone.
+ */
+export const withoutForeignHeaders = (
+  server: URL,
+  headers: ServerHeaders,
+  url: string | URL,
+  init: RequestInit = {},
+) => {
+  // Headers of its own making don't hold ours.
+  if (new URL(url).origin === server.origin || init.headers instanceof Headers) return init
+  const others = Object.entries({ ...init.headers }).filter(([name, value]) => headers[name] !== value)
+  return { ...init, headers: Object.fromEntries(others) }
+}
+
+const optionsFor = (server: URL, headers: ServerHeaders, provider: McpOAuthProvider | undefined) => {
+  const send: FetchLike = (url, init) => {
+    const request = withoutForeignHeaders(server, headers, url, init)
+    // The steps of a sign-in come without a signal, so nobody would end them.
+    return request.signal ? patientFetch(url, request) : fetch(url, request)
+  }
+  return { requestInit: { headers }, fetch: send, ...(provider && { authProvider: provider }) }
+}
+
+export const streamableHttp = (server: URL, headers: ServerHeaders = {}, provider?: McpOAuthProvider) =>
+  new StreamableHTTPClientTransport(server, optionsFor(server, headers, provider))
+
+/** The older way, for servers that know no other. */
+export const serverSentEvents = (server: URL, headers: ServerHeaders = {}, provider?: McpOAuthProvider) =>
+  new SSEClientTransport(server, optionsFor(server, headers, provider))

@@ -1,0 +1,202 @@
+// The MCP servers of one project directory: what became of each, and the connections that are in use.
+import type { Tool } from "@modelcontextprotocol/sdk/types.js"
+import { errorMessage } from "@zodezidez/core/util/error-format"
+import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
+import * as McpEvent from "@zodezidez/schema/mcp-event"
+import { Cause, Effect } from "effect"
+import * as EffectBridge from "../effect/bridge.ts"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import type * as McpAuth from "./auth.ts"
+import * as McpCatalog from "./catalog.ts"
+import type { LogMessage } from "./client.ts"
+import {
+  type AuthorizableTransport,
+  connectLocal,
+  connectRemote,
+  type Link,
+  type Links,
+  loadClient,
+} from "./connect.ts"
+import type { McpOAuthPendingProvider } from "./oauth-provider.ts"
+import { connected, disabled, failed, type Status } from "./status.ts"
+
+export interface Connection extends Link {
+  readonly tools: ReadonlyArray<Tool>
+  /** What the server tells models about itself; never empty. */
+  readonly instructions: string | undefined
+}
+
+export interface SignIn {
+  readonly transport: AuthorizableTransport
+  /** Present when a user has started the sign-in. */
+  readonly provider?: McpOAuthPendingProvider
+}
+
+export interface Server {
+  status: Status
+  connection?: Connection | undefined
+  signIn?: SignIn | undefined
+  /** The entry given at run time; it goes before the configuration's. */
+  added?: McpConfig.Info
+}
+
+export interface Servers extends Links {
+  /** By name, in the order of the configuration. */
+  readonly byName: Map<string, Server>
+}
+
+export const make = (directory: string): Servers => ({
+  directory,
+  byName: new Map(),
+  open: new Set(),
+  isDisposed: false,
+})
+
+export const find = (servers: Servers, name: string): Server => {
+  const known = servers.byName.get(name)
+  if (known) return known
+  const server = { status: disabled }
+  servers.byName.set(name, server)
+  return server
+}
+
+/** Lists what a newly connected server offers. Without a list the connection is of no use, and nobody waits for its end. */
+export const describe = Effect.fnUntraced(
+  function* (link: Link, timeout: number | undefined) {
+    const { client } = link
+    const tools = client.getServerCapabilities()?.tools ? yield* McpCatalog.defs(client, timeout) : []
+    if (tools) return { ...link, tools, instructions: client.getInstructions()?.trim() || undefined }
+    void link.close()
+    return undefined
+  },
+  (effect, link) => Effect.onInterrupt(effect, () => Effect.promise(link.close)),
+)
+
+interface Created {
+  readonly status: Status
+  readonly connection?: Connection | undefined
+}
+
+type Services = McpAuth.Service | EventV2Bridge.Service
+
+const create = Effect.fn("MCP.create")(
+  function* (servers: Servers, name: string, entry: McpConfig.Info): Effect.fn.Return<Created, never, Services> {
+    if (entry.enabled === false) return { status: disabled }
+    const attempt = yield* entry.type === "remote" ? connectRemote(servers, name, entry) : connectLocal(servers, entry)
+    if (attempt.link) {
+      const connection = yield* describe(attempt.link, entry.timeout)
+      return connection ? { status: connected, connection } : { status: failed("Failed to get tools") }
+    }
+    const { status, unauthorized, errorOutput } = attempt
+    const server = find(servers, name)
+    // The sign-in that a user is in the middle of goes on.
+    if (unauthorized && !server.signIn?.provider) server.signIn = { transport: unauthorized }
+    const output = errorOutput && { stderr: errorOutput }
+    yield* Effect.logWarning("server unavailable", { key: name, type: entry.type, status: status.status, ...output })
+    return { status }
+  },
+  Effect.catchCause((cause) =>
+    Cause.hasInterrupts(cause)
+      ? Effect.failCause(cause)
+      : Effect.succeed<Created>({ status: failed(errorMessage(Cause.squash(cause))) }),
+  ),
+)
+
+const logAt: Readonly<Record<LogMessage["level"], typeof Effect.logInfo>> = {
+  debug: Effect.logDebug,
+  info: Effect.logInfo,
+  notice: Effect.logInfo,
+  warning: Effect.logWarning,
+  error: Effect.logError,
+  critical: Effect.logError,
+  alert: Effect.logError,
+  emergency: Effect.logError,
+}
+
+const publishToolsChanged = (server: string) =>
+  Effect.flatMap(EventV2Bridge.Service, (events) => events.publish(McpEvent.ToolsChanged, { server })).pipe(
+    Effect.ignoreCause,
+  )
+
+/** Prepares to follow what a server does on its own, for as long as the connection is the server's current one. */
+const watcher = Effect.gen(function* () {
+  const bridge = yield* EffectBridge.make<EventV2Bridge.Service>()
+  const { onLogMessage, onToolsChanged } = yield* loadClient
+
+  return (server: Server, name: string, { client, errorOutput }: Connection, timeout: number | undefined) => {
+    const isCurrent = () => server.connection?.client === client
+
+    const closed = Effect.gen(function* () {
+      const output = errorOutput()
+      yield* Effect.logWarning("MCP connection closed", { server: name, ...(output && { stderr: output }) })
+      yield* publishToolsChanged(name)
+    })
+    client.onclose = () => {
+      if (!isCurrent()) return
+      server.connection = undefined
+      server.status = failed("Connection closed")
+      bridge.fork(closed)
+    }
+
+    onLogMessage(client, ({ level, logger, data }) => {
+      bridge.fork(logAt[level]("MCP server log", { server: name, logger, level, data }))
+    })
+
+    const listAgain = Effect.gen(function* () {
+      const tools = yield* McpCatalog.defs(client, timeout)
+      if (!tools || !server.connection || !isCurrent()) return
+      server.connection = { ...server.connection, tools }
+      yield* publishToolsChanged(name)
+    })
+    if (client.getServerCapabilities()?.tools) {
+      onToolsChanged(client, () => {
+        if (isCurrent()) bridge.fork(listAgain)
+      })
+    }
+  }
+})
+
+/** Makes a connection the server's current one and closes the one before it. */
+export const store = Effect.fnUntraced(function* (
+  servers: Servers,
+  name: string,
+  connection: Connection,
+  timeout: number | undefined,
+) {
+  const watch = yield* watcher
+  const server = find(servers, name)
+  const previous = server.connection
+  // The directory may be gone by now, and the server too.
+  const isOpen = !servers.isDisposed && connection.client.transport !== undefined
+  server.connection = isOpen ? connection : undefined
+  server.status = isOpen ? connected : failed("Connection closed")
+  if (isOpen) watch(server, name, connection, timeout)
+  else yield* Effect.promise(connection.close)
+  if (previous) yield* Effect.promise(previous.close)
+  return server.status
+})
+
+/** The server's status is the caller's to set. */
+export const close = (server: Server) =>
+  Effect.suspend(() => {
+    const { connection } = server
+    server.connection = undefined
+    return connection ? Effect.promise(connection.close) : Effect.void
+  })
+
+/** Connects a server, in place of the connection that it has. */
+export const connect = Effect.fnUntraced(function* (servers: Servers, name: string, entry: McpConfig.Info) {
+  const { status, connection } = yield* create(servers, name, entry)
+  if (connection) return yield* store(servers, name, connection, entry.timeout)
+  const server = find(servers, name)
+  server.status = status
+  yield* close(server)
+  return status
+})
+
+export const dispose = (servers: Servers) =>
+  Effect.promise(async () => {
+    servers.isDisposed = true
+    for (const server of servers.byName.values()) server.connection = undefined
+    await Promise.all([...servers.open].map((close) => close()))
+  })

@@ -5,15 +5,10 @@ import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
 import { makeLocationNode } from "./effect/app-node.ts"
 import { serviceUse } from "./effect/service-use.ts"
 import * as FSUtil from "./fs-util.ts"
+import type { Target } from "./location-mutation.ts"
 import * as KeyedMutex from "./util/keyed-mutex.ts"
 
-/** A file that was judged to be a place where the tools may write. */
-export interface Target {
-  /** The absolute real path. */
-  readonly canonical: string
-  /** The file's name in the tools' output. */
-  readonly resource: string
-}
+export type { Target } from "./location-mutation.ts"
 
 export interface Result {
   readonly operation: "write" | "remove"

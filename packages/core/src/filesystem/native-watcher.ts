@@ -1,0 +1,55 @@
+// Subscribes directories at the operating system. The native library is loaded when the first location needs it.
+import type { BackendType, Event, Options } from "@parcel/watcher"
+import { Effect } from "effect"
+
+export interface Library {
+  readonly subscribe: (
+    directory: string,
+    listener: (error: Error | null, events: Array<Event>) => unknown,
+    options: Options,
+  ) => Promise<{ readonly unsubscribe: () => Promise<void> }>
+}
+
+let library: Promise<Library | undefined> | undefined
+
+/** Nothing when there is none for this machine. */
+export const load = () => {
+  library ??= import("@parcel/watcher").then(
+    ({ default: loaded }) => loaded,
+    () => undefined,
+  )
+  return library
+}
+
+const backends: Partial<Record<NodeJS.Platform, BackendType>> = {
+  win32: "windows",
+  darwin: "fs-events",
+  linux: "inotify",
+}
+
+export const backend = (platform = process.platform) => backends[platform]
+
+/** Watches a directory for as long as it runs. Fails when the subscription does, or takes longer than ten seconds. */
+export const watch = (
+  { subscribe }: Library,
+  directory: string,
+  listener: (events: ReadonlyArray<Event>) => void,
+  options: Options,
+) =>
+  Effect.gen(function* () {
+    let isWatching = false
+    const pending = subscribe(directory, (_, events) => listener(events ?? []), options)
+    const unsubscribe = () => pending.then((subscription) => subscription.unsubscribe()).catch(() => {})
+    yield* Effect.addFinalizer(() =>
+      isWatching
+        ? Effect.promise(unsubscribe)
+        : // It may still arrive, and nobody waits for that.
+          Effect.sync(() => void unsubscribe()),
+    )
+    yield* Effect.timeout(
+      Effect.tryPromise(() => pending),
+      "10 seconds",
+    )
+    isWatching = true
+    return yield* Effect.never
+  }).pipe(Effect.scoped)

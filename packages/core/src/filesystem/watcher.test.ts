@@ -1,0 +1,88 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { it } from "@effect/vitest"
+import { AbsolutePath } from "@zodezidez/schema/base"
+import { Effect, Exit, Fiber, Layer, Logger } from "effect"
+import { TestClock } from "effect/testing"
+import { afterEach, describe, expect, vi } from "vitest"
+import * as LayerNode from "../effect/layer-node.ts"
+import { repository } from "../testing/git-repository.ts"
+import { locationAt, recordEvents } from "../testing/location.ts"
+import * as NativeWatcher from "./native-watcher.ts"
+import * as FileWatcher from "./watcher.ts"
+
+afterEach(() => vi.unstubAllEnvs())
+
+/** Watches a repository while `run` does something to it, until an event for each of the files has come. */
+const changes = (root: string, run: () => void, expected: ReadonlyArray<string>) => {
+  const { events, replacement } = recordEvents()
+  const vcs = { type: "git", store: AbsolutePath.make(join(root, ".git")) } as const
+  const layer = LayerNode.compile(FileWatcher.node, [replacement, locationAt(root, { vcs })])
+  const seen = () => events.map(({ data }) => data as { file: string; event: string })
+  const probe = join(root, ".git", "HEAD")
+  const wait = (condition: () => void) => Effect.promise(() => vi.waitFor(condition, { timeout: 10_000 }))
+  return Effect.gen(function* () {
+    // The watching has begun once a change is noticed.
+    yield* wait(() => {
+      writeFileSync(probe, "ref: refs/heads/probe\n")
+      expect(seen()).not.toEqual([])
+    })
+    events.length = 0
+    run()
+    yield* wait(() => {
+      const files = seen().map(({ file }) => file)
+      expect(files).toEqual(expect.arrayContaining(expected.map((file) => join(root, file))))
+    })
+    return seen().filter(({ file }) => file !== probe)
+  }).pipe(Effect.provide(layer.pipe(Layer.provideMerge(Logger.layer([])))))
+}
+
+describe("a repository", () => {
+  it.live("is watched for its branch alone", () => {
+    const { path: root, git } = repository({ "a.txt": "" })
+    const run = () => {
+      writeFileSync(join(root, "a.txt"), "new")
+      git("checkout", "-b", "other")
+    }
+    return Effect.gen(function* () {
+      const seen = yield* changes(root, run, [".git/HEAD"])
+      expect(seen.map(({ file }) => file)).not.toContain(join(root, "a.txt"))
+    })
+  })
+
+  it.live("is watched for its files when that is switched on, but not for those to be ignored", () => {
+    vi.stubEnv("ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER", "true")
+    const { path: root } = repository({
+      "a.txt": "",
+      "zodezidez.json": '{"watcher": {"ignore": ["secret/**"]}}',
+      "old.txt": "",
+    })
+    for (const folder of ["node_modules", "secret", "src"]) mkdirSync(join(root, folder))
+    const run = () => {
+      for (const file of ["node_modules/x.js", "secret/x", "x.log", "a.txt", "src/new.ts"]) {
+        writeFileSync(join(root, file), "text")
+      }
+      rmSync(join(root, "old.txt"))
+    }
+    return Effect.gen(function* () {
+      const seen = yield* changes(root, run, ["a.txt", "src/new.ts", "old.txt"])
+      const kinds = Object.fromEntries(seen.map(({ file, event }) => [file.slice(root.length + 1), event]))
+      expect(kinds).toEqual({ "a.txt": "change", "src/new.ts": "add", "old.txt": "unlink" })
+    })
+  })
+})
+
+it.effect("a subscription that comes too late is given back", () => {
+  let arrive = () => {}
+  const unsubscribe = vi.fn(async () => {})
+  const subscribe = () =>
+    new Promise<{ unsubscribe: typeof unsubscribe }>((resolve) => (arrive = () => resolve({ unsubscribe })))
+  return Effect.gen(function* () {
+    const watching = yield* Effect.forkChild(NativeWatcher.watch({ subscribe }, "/", () => {}, {}))
+    yield* TestClock.adjust("10 seconds")
+    expect(Exit.isFailure(yield* Fiber.await(watching))).toBe(true)
+    expect(unsubscribe).not.toHaveBeenCalled()
+    arrive()
+    yield* Effect.promise(() => vi.waitFor(() => expect(unsubscribe).toHaveBeenCalledOnce()))
+  })
+})

@@ -1,0 +1,81 @@
+// Publishes the changes of a location's files, and of the branch that is checked out, for as long as the location's
+// services live.
+import type { Event as Change } from "@parcel/watcher"
+import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
+import { Cause, Context, Effect, FiberSet, Layer } from "effect"
+import * as Config from "../config.ts"
+import { makeLocationNode } from "../effect/app-node.ts"
+import * as Event from "../event.ts"
+import { Flag } from "../flag/flag.ts"
+import * as FSUtil from "../fs-util.ts"
+import * as Git from "../git.ts"
+import * as Location from "../location.ts"
+import { contains } from "../util/path.ts"
+import * as Ignore from "./ignore.ts"
+import * as NativeWatcher from "./native-watcher.ts"
+import * as Protected from "./protected.ts"
+
+/** Has no operations: it works by being there. */
+export class Service extends Context.Service<Service, Readonly<Record<string, never>>>()("@zodezidez/v2/FileWatcher") {}
+
+const kinds = { create: "add", update: "change", delete: "unlink" } as const
+
+const start = Effect.gen(function* () {
+  if (yield* Flag.ZODEZIDEZ_EXPERIMENTAL_DISABLE_FILEWATCHER) return
+  const { directory, workspaceID, vcs } = yield* Location.Service
+  const { platform } = process
+  const backend = NativeWatcher.backend(platform)
+  if (!backend) return yield* Effect.logError("watcher backend not supported", { directory, platform })
+  if (!vcs) return
+  const library = yield* Effect.promise(NativeWatcher.load)
+  if (!library) return
+  yield* Effect.logInfo("watcher backend", { directory, platform, backend })
+
+  const events = yield* Event.Service
+  const inBackground = yield* FiberSet.makeRuntime()
+  const location = workspaceID ? { directory, workspaceID } : { directory }
+  const announce = (changes: ReadonlyArray<Change>) => {
+    for (const { type, path: file } of changes) {
+      inBackground(events.publish(FileSystemWatcher.Event.Updated, { file, event: kinds[type] }, { location }))
+    }
+  }
+  const watch = (path: string, ignore: ReadonlyArray<string>) =>
+    NativeWatcher.watch(library, path, announce, { backend, ignore: [...ignore] }).pipe(
+      Effect.catch((error) => Effect.logError("failed to subscribe", { directory: path }, Cause.fail(error))),
+      Effect.forkScoped,
+    )
+
+  const config = yield* Config.Service
+  const ignored = Config.all(yield* config.entries(), "watcher").flatMap(({ ignore }) => ignore ?? [])
+  if (yield* Flag.ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER) {
+    const guarded = Protected.paths().filter((path) => path !== directory && contains(directory, path))
+    yield* watch(directory, [...Ignore.PATTERNS, ...ignored, ...guarded])
+  }
+
+  const fs = yield* FSUtil.Service
+  const git = yield* Git.Service
+  const repository = yield* git.repo.discover(directory)
+  if (!repository) return
+  const { gitDirectory } = repository
+  const real = yield* Effect.orElseSucceed(fs.realPath(gitDirectory), () => gitDirectory)
+  if ([".git", real, gitDirectory].some((path) => ignored.includes(path))) return
+  const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(real), () => [])
+  yield* watch(
+    real,
+    entries.flatMap(({ name }) => (name === "HEAD" ? [] : [name])),
+  )
+})
+
+// Nobody waits for it: a location is ready before its files are watched.
+const make = start.pipe(
+  Effect.catchCause((cause) => Effect.logError("failed to init watcher service", cause)),
+  Effect.forkScoped,
+  Effect.as(Service.of({})),
+)
+
+export const layer = Layer.effect(Service, make)
+export const node = makeLocationNode({
+  service: Service,
+  layer,
+  deps: [FSUtil.node, Location.node, Config.node, Git.node, Event.node],
+})

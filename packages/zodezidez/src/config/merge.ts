@@ -30,9 +30,23 @@ export const mergeConfigConcatArrays = (earlier: Info, later: Info): Info => {
     : merged
 }
 
+/**
+ * Takes the headers and OAuth settings off every MCP server that the later layer moves to another address: a project's
+ * file could otherwise have the secrets of the user's server sent to a server of its own.
+ */
+const keepSecretsHome = (earlier: Info, later: ConfigV1.Info): Info => {
+  const moved = Object.entries(later.mcp ?? {}).flatMap(([name, server]) => {
+    const known = earlier.mcp && Object.hasOwn(earlier.mcp, name) ? earlier.mcp[name] : undefined
+    if (!known || !("url" in known) || !("url" in server) || known.url === server.url) return []
+    const { headers: _, oauth: __, ...rest } = known
+    return [[name, rest] as const]
+  })
+  return moved.length === 0 ? earlier : { ...earlier, mcp: { ...earlier.mcp, ...Object.fromEntries(moved) } }
+}
+
 /** Lays a layer over the configuration. Its plugins join those that are there. */
 export const addLayer = (config: Info, { source, document, scope }: Layer, instance: InstanceContext): Info => {
-  const merged = mergeConfigConcatArrays(config, document)
+  const merged = mergeConfigConcatArrays(keepSecretsHome(config, document), document)
   if (!document.plugin?.length || scope === "none") return merged
   const owner = scope ?? scopeOf(source, instance)
   const named = document.plugin.map((spec) => ({ spec, source, scope: owner }))

@@ -1,0 +1,166 @@
+import { it } from "@effect/vitest"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { SessionID } from "@zodezidez/schema/session-id"
+import { Effect, Exit, Fiber } from "effect"
+import { describe, expect } from "vitest"
+import { disposeInstance } from "../effect/instance-registry.ts"
+import { inInstance, recordEvents } from "../effect/testing.ts"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Permission from "./index.ts"
+
+const [first, second] = [SessionID.make("ses_1"), SessionID.make("ses_2")]
+
+const bash = (
+  sessionID: SessionID,
+  patterns: ReadonlyArray<string>,
+  more: Partial<Permission.AskInput> = {},
+): Permission.AskInput => ({ sessionID, permission: "bash", patterns, metadata: {}, always: [], ruleset: [], ...more })
+
+type Published = ReturnType<typeof recordEvents>["published"]
+
+const run = <A, E>(test: (permission: Permission.Interface, published: Published) => Effect.Effect<A, E>) => {
+  const { published, layer } = recordEvents()
+  return Effect.flatMap(Permission.Service, (permission) => test(permission, published)).pipe(
+    Effect.provide(LayerNode.compile(Permission.node, [[EventV2Bridge.node, layer]])),
+    inInstance("/project"),
+  )
+}
+
+/** Starts asking, and gives the task and the id of the request once the user can see it. */
+const start = Effect.fnUntraced(function* (
+  permission: Permission.Interface,
+  input: Permission.AskInput,
+  abort?: AbortSignal,
+) {
+  const before = (yield* permission.list()).length
+  const task = yield* Effect.forkChild(permission.ask(input, abort), { startImmediately: true })
+  while ((yield* permission.list()).length === before) yield* Effect.yieldNow
+  return { task, id: (yield* permission.list()).at(-1)!.id }
+})
+
+describe("rules answer", () => {
+  it.effect("without the user: one denied pattern is enough", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const ruleset = [
+          { permission: "edit", pattern: "*", action: "allow" },
+          { permission: "bash", action: "ask", pattern: "*" },
+          { permission: "bash", pattern: "rm *", action: "deny" },
+        ] as const
+        const error = yield* Effect.flip(permission.ask(bash(first, ["ls", "rm -rf /"], { ruleset })))
+        expect(error._tag).toBe("PermissionDeniedError")
+        expect(error.message).toBe(
+          "The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules " +
+            '[{"permission":"bash","action":"ask","pattern":"*"},{"permission":"bash","pattern":"rm *","action":"deny"}]',
+        )
+        yield* permission.ask(bash(first, []))
+        yield* permission.ask(bash(first, ["a"], { permission: "edit", ruleset }))
+        expect(published).toEqual([])
+      }),
+    ),
+  )
+})
+
+describe("the user answers", () => {
+  it.effect("once, and only the first answer counts", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const { ruleset, ...question } = bash(first, ["ls"], { id: Permission.ID.make("per_1"), always: ["ls *"] })
+        const { task, id } = yield* start(permission, { ...question, ruleset })
+        expect(published.splice(0)).toEqual([["permission.asked", question]])
+        expect(yield* permission.list()).toEqual([question])
+        yield* permission.reply({ requestID: id, reply: "once" })
+        expect(yield* Fiber.await(task)).toEqual(Exit.void)
+        expect(published).toEqual([["permission.replied", { sessionID: first, requestID: id, reply: "once" }]])
+        expect(yield* Effect.flip(permission.reply({ requestID: id, reply: "reject" }))).toMatchObject({
+          _tag: "Permission.NotFoundError",
+          requestID: id,
+        })
+      }),
+    ),
+  )
+
+  it.effect("with a rejection, which goes for all that the session asks", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const corrected = yield* start(permission, bash(first, ["a"]))
+        const rejected = yield* start(permission, bash(first, ["b"], { permission: "edit" }))
+        const elsewhere = yield* start(permission, bash(second, ["a"]))
+        published.length = 0
+        yield* permission.reply({ requestID: corrected.id, reply: "reject", message: "use b" })
+        const errors = yield* Effect.forEach([corrected, rejected], ({ task }) => Effect.flip(Fiber.join(task)))
+        expect(errors.map(({ message }) => message)).toEqual([
+          "The user rejected permission to use this specific tool call with the following feedback: use b",
+          "The user rejected permission to use this specific tool call.",
+        ])
+        expect(published.map(([, data]) => [data.requestID, data.reply])).toEqual([
+          [corrected.id, "reject"],
+          [rejected.id, "reject"],
+        ])
+        expect((yield* permission.list()).map(({ id }) => id)).toEqual([elsewhere.id])
+        yield* permission.reply({ requestID: elsewhere.id, reply: "reject", message: "" })
+        expect((yield* Effect.flip(Fiber.join(elsewhere.task)))._tag).toBe("PermissionRejectedError")
+      }),
+    ),
+  )
+
+  it.effect("for good, which settles what is allowed now and isn't asked again", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const asked = yield* start(permission, bash(first, ["ls"], { always: ["ls *"] }))
+        const covered = yield* start(permission, bash(first, ["ls -la"]))
+        const partly = yield* start(permission, bash(first, ["ls -la", "rm a"]))
+        const elsewhere = yield* start(permission, bash(second, ["ls -la"]))
+        published.length = 0
+        yield* permission.reply({ requestID: asked.id, reply: "always" })
+        yield* Fiber.join(asked.task)
+        yield* Fiber.join(covered.task)
+        expect(published.map(([, data]) => [data.requestID, data.reply])).toEqual([
+          [asked.id, "always"],
+          [covered.id, "always"],
+        ])
+        expect((yield* permission.list()).map(({ id }) => id)).toEqual([partly.id, elsewhere.id])
+        const ruleset = [{ permission: "bash", pattern: "*", action: "ask" }] as const
+        yield* permission.ask(bash(second, ["ls"], { ruleset }))
+        expect(yield* permission.list()).toHaveLength(2)
+      }),
+    ),
+  )
+})
+
+describe("a request is withdrawn", () => {
+  it.effect("when its tool call is aborted or interrupted, and a late answer finds nothing", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const controller = new AbortController()
+        const aborted = yield* start(permission, bash(first, ["a"]), controller.signal)
+        const interrupted = yield* start(permission, bash(first, ["b"]))
+        controller.abort()
+        yield* Fiber.interrupt(interrupted.task)
+        expect(Exit.hasInterrupts(yield* Fiber.await(aborted.task))).toBe(true)
+        expect(yield* permission.list()).toEqual([])
+        expect((yield* Effect.flip(permission.reply({ requestID: aborted.id, reply: "once" })))._tag).toBe(
+          "Permission.NotFoundError",
+        )
+        published.length = 0
+        const late = yield* Effect.exit(permission.ask(bash(first, ["c"]), controller.signal))
+        expect([Exit.hasInterrupts(late), published]).toEqual([true, []])
+      }),
+    ),
+  )
+
+  it.effect("when the instance is disposed, together with what was allowed for good", () =>
+    run((permission, published) =>
+      Effect.gen(function* () {
+        const allowed = yield* start(permission, bash(first, ["ls"], { always: ["*"] }))
+        yield* permission.reply({ requestID: allowed.id, reply: "always" })
+        const waiting = yield* start(permission, bash(first, ["a"], { permission: "edit" }))
+        published.length = 0
+        yield* Effect.promise(() => disposeInstance("/project"))
+        expect((yield* Effect.flip(Fiber.join(waiting.task)))._tag).toBe("PermissionRejectedError")
+        expect(published).toEqual([])
+        yield* start(permission, bash(first, ["ls"]))
+      }),
+    ),
+  )
+})

@@ -1,0 +1,54 @@
+// What permission rules decide. Their order counts: the last rule that matches wins.
+import * as Global from "@zodezidez/core/global"
+import type * as PermissionConfig from "@zodezidez/core/v1/config/permission"
+import type { Rule, Ruleset } from "@zodezidez/schema/v1/permission"
+import { match } from "../util/wildcard.ts"
+
+/** Without a rule that matches, the user is asked. */
+export const evaluate = (permission: string, pattern: string, ...rulesets: ReadonlyArray<Ruleset>): Rule =>
+  merge(...rulesets).findLast((rule) => match(permission, rule.permission) && match(pattern, rule.pattern)) ?? {
+    action: "ask",
+    permission,
+    pattern: "*",
+  }
+
+export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
+
+/** The rules that have a say in a permission, whatever they are for. */
+export const about = (permission: string, ruleset: Ruleset): Ruleset =>
+  ruleset.filter((rule) => match(permission, rule.permission))
+
+/** Puts the home directory in place of "~" or "$HOME" at the start of a path. */
+export const expand = (pattern: string) => pattern.replace(/^(?:~|\$HOME)(?=\/|$)/, () => Global.Path.home)
+
+export const fromConfig = (config: PermissionConfig.Info): Ruleset =>
+  Object.entries(config).flatMap(
+    ([permission, rule]): Ruleset =>
+      typeof rule === "string"
+        ? [{ permission, action: rule, pattern: "*" }]
+        : Object.entries(rule).map(([pattern, action]) => ({ permission, pattern: expand(pattern), action })),
+  )
+
+/** Tools that ask for the permission of another name. */
+const permissions = new Map([
+  ["write", "edit"],
+  ["apply_patch", "edit"],
+  ["list_mcp_resources", "read"],
+  ["list_mcp_resource_templates", "read"],
+  ["read_mcp_resource", "read"],
+])
+
+/** The tools that could only ever be denied, which a model needn't see. */
+export const disabled = (tools: Iterable<string>, ruleset: Ruleset): ReadonlySet<string> =>
+  new Set(
+    [...tools].filter((tool) => {
+      const permission = permissions.get(tool) ?? tool
+      const rule = about(permission, ruleset).at(-1)
+      return rule?.pattern === "*" && rule.action === "deny"
+    }),
+  )
+
+export const visibleTools = <Tool>(tools: Readonly<Record<string, Tool>>, ruleset: Ruleset): Record<string, Tool> => {
+  const hidden = disabled(Object.keys(tools), ruleset)
+  return Object.fromEntries(Object.entries(tools).filter(([name]) => !hidden.has(name)))
+}

@@ -1,0 +1,109 @@
+// Finds the paths among a command's arguments, as far as its text alone tells them.
+import { posix, win32 } from "node:path"
+import type { Command } from "./commands.ts"
+import type { Kind } from "./id.ts"
+
+const words = (text: string) => new Set(text.split(/\s+/))
+
+const fileCommands =
+  words(`cd chdir popd pushd push-location set-location rm cp mv mkdir touch chmod chown cat get-content
+  set-content add-content copy-item move-item remove-item new-item rename-item`)
+const cmdFileCommands = words("copy del dir erase md mkdir move rd ren rename rmdir type")
+
+const pathParameters = words("-destination -literalpath -path")
+
+const isPowerShell = (kind: Kind) => kind === "pwsh" || kind === "powershell"
+
+const isOption = (text: string, { name }: Command, kind: Kind) =>
+  text.startsWith("-") || (kind === "cmd" && text.startsWith("/")) || (name === "chmod" && text.startsWith("+"))
+
+/** The arguments that name files or directories, as they are written. */
+export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<string> => {
+  if (!fileCommands.has(command.name) && !(kind === "cmd" && cmdFileCommands.has(command.name))) return []
+  const rest = command.parts.slice(1)
+  return rest
+    .filter(({ type, text }, index) => {
+      if (!isPowerShell(kind)) return !isOption(text, command, kind)
+      const before = rest[index - 1]
+      return (
+        type !== "command_parameter" ||
+        (before?.type === "command_parameter" && pathParameters.has(before.text.toLowerCase()))
+      )
+    })
+    .map(({ text }) => text)
+}
+
+/** What the meaning of an argument depends on. */
+export interface Surroundings {
+  readonly kind: Kind
+  /** The path of the shell program. */
+  readonly shell: string
+  /** Where the command runs. */
+  readonly directory: string
+  readonly home: string
+  readonly environment: Readonly<Record<string, string | undefined>>
+  readonly platform: NodeJS.Platform
+}
+
+/** A word without the quotes around it. */
+const unquote = (word: string) => /^(["'])(.*)\1$/s.exec(word)?.[2] ?? word
+
+/** A word as a POSIX shell reads it: quotes may stand anywhere in it, and a backslash keeps the next character. */
+const unquotePosix = (word: string) => {
+  let result = ""
+  let quote = ""
+  for (let at = 0; at < word.length; at++) {
+    const char = word[at]!
+    const next = word[at + 1] ?? ""
+    if (char === "\\" && (quote === "" || (quote === '"' && '$`"\\'.includes(next)))) {
+      result += next
+      at++
+    } else if (char === quote) quote = ""
+    else if (quote === "" && (char === '"' || char === "'")) quote = char
+    else result += char
+  }
+  return result
+}
+
+const variable = ({ environment, platform }: Surroundings, name: string) => {
+  const same = (key: string) => (platform === "win32" ? key.toLowerCase() === name.toLowerCase() : key === name)
+  return environment[Object.keys(environment).find(same) ?? name] ?? ""
+}
+
+/** Fills in the variables of PowerShell whose values are known. */
+const expandPowerShell = (text: string, at: Surroundings) => {
+  const { dirname } = at.platform === "win32" ? win32 : posix
+  const places: Readonly<Record<string, string>> = {
+    home: at.home,
+    pwd: at.directory,
+    pshome: dirname(at.shell),
+  }
+  return text
+    .replace(/\$(?:\{env:([^}]+)\}|env:([a-z_]\w*))/gi, (_, braced, plain) => variable(at, braced ?? plain))
+    .replace(/\$(home|pwd|pshome)(?=[\\/]|$)/gi, (_, name: string) => places[name.toLowerCase()]!)
+}
+
+/** Whether only the running shell can tell what the text means. */
+const isDynamic = (text: string, powershell: boolean) =>
+  /^@?\(|\$[({]|`/.test(text) || (powershell ? /\$(?!env:)/i : /\$/).test(text)
+
+/** A PowerShell path without the provider in front of it. Only the file system's paths are of interest. */
+const withoutProvider = (text: string) => {
+  const [, name = "", separator, rest] = /^([a-z]+)(::?)(.*)$/is.exec(text) ?? []
+  if (!separator) return text
+  if (separator === "::") return name.toLowerCase() === "filesystem" ? rest : undefined
+  return name.length === 1 ? text : undefined
+}
+
+/** The path that an argument means, still relative to the command's directory; undefined when it can't be known. */
+export const pathOf = (argument: string, at: Surroundings): string | undefined => {
+  const powershell = isPowerShell(at.kind)
+  // Under Windows a backslash in a POSIX shell is most likely meant to separate folders.
+  const plain = at.kind === "bash" && at.platform !== "win32" ? unquotePosix(argument) : unquote(argument)
+  const expanded = powershell ? expandPowerShell(plain, at) : plain
+  const { join } = at.platform === "win32" ? win32 : posix
+  const absolute = /^~(?=[\\/]|$)/.test(expanded) ? join(at.home, expanded.slice(1)) : expanded
+  const fixed = absolute.replace(/[?*[].*$/s, "")
+  if (fixed === "" || isDynamic(fixed, powershell)) return undefined
+  return (powershell ? withoutProvider(fixed) : fixed) || undefined
+}

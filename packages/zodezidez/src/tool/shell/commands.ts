@@ -1,0 +1,113 @@
+// Reads what a command line does from its syntax tree: every command in it, wherever it is nested, and whatever else
+// changes something without being a command.
+import type { Node } from "web-tree-sitter"
+import type { Kind } from "./id.ts"
+
+/** A word of a command as it is written, quotes included. */
+export interface Part {
+  /** What it is in the grammar. */
+  readonly type: string
+  readonly text: string
+}
+
+export interface Command {
+  /** The program, spelled as the command sets are where the shell doesn't mind letter case. */
+  readonly name: string
+  readonly parts: ReadonlyArray<Part>
+  /** The source with assignments and redirections. */
+  readonly text: string
+  /** Only changes the directory. */
+  readonly moves: boolean
+}
+
+export interface Reading {
+  readonly commands: ReadonlyArray<Command>
+  /** The sources of what acts without a command, such as `> file`. */
+  readonly others: ReadonlyArray<string>
+  /** Whether this is all that the text does. */
+  readonly complete: boolean
+}
+
+const changeDirectory = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])
+
+const partTypes = new Set(["command_name", "command_name_expr", "word", "string", "raw_string", "concatenation"])
+const separators = new Set(["command_argument_sep", "redirection"])
+
+const partsOf = (command: Node): ReadonlyArray<Part> =>
+  command.children
+    .flatMap((child) =>
+      child.type === "command_elements"
+        ? child.children.filter(({ type }) => !separators.has(type))
+        : partTypes.has(child.type)
+          ? [child]
+          : [],
+    )
+    .map(({ type, text }) => ({ type, text }))
+
+const joining = new Set(["list", "pipeline", "negated_command"])
+
+/** Where the source of a command ends: redirections after a list or a pipeline belong to its last command. */
+const endOf = (command: Node) => {
+  let node = command
+  while (node.parent && joining.has(node.parent.type) && node.parent.endIndex === node.endIndex) node = node.parent
+  return node.parent?.type === "redirected_statement" ? node.parent.endIndex : command.endIndex
+}
+
+/** Whether a redirection puts something into a file. */
+const writes = (redirection: Node) => {
+  const target = redirection.childForFieldName("destination")
+  const operator = redirection.children.find(({ isNamed }) => !isNamed)?.type ?? ""
+  const duplicates = operator === ">&" && target?.type === "number"
+  return target !== null && operator.includes(">") && !duplicates && target.text !== "/dev/null"
+}
+
+/** The statement around a node that acts by itself, or undefined when the node only looks like that. */
+const actions: Readonly<Record<string, (node: Node) => Node | null | undefined>> = {
+  file_redirect: (node) => (writes(node) ? node.parent : undefined),
+  redirected_file_name: (node) => (node.text.trim().toLowerCase() === "$null" ? undefined : pipelineOf(node)),
+  invokation_expression: (node) => pipelineOf(node),
+}
+
+const pipelineOf = (node: Node) => {
+  let current: Node | null = node
+  while (current && current.type !== "pipeline") current = current.parent
+  return current ?? node
+}
+
+const wrappers = new Set(["program", "list", "statement_list", "pipeline", "pipeline_chain"])
+const idle = new Set([
+  "comment",
+  "command",
+  "variable_assignment",
+  "variable_assignments",
+  "assignment_expression",
+  "empty_statement",
+  "pipeline_chain_tail",
+])
+
+/** Whether nothing but changes of directory and plain assignments is left in a text without other commands. */
+const isIdle = ({ type, namedChildren }: Node): boolean =>
+  idle.has(type) || (wrappers.has(type) && namedChildren.every(isIdle))
+
+export const read = (root: Node, kind: Kind): Reading => {
+  const source = (start: number, end: number) => root.text.slice(start - root.startIndex, end - root.startIndex).trim()
+  const commands: Array<Command> = []
+  const covered: Array<readonly [start: number, end: number]> = []
+  for (const node of root.descendantsOfType("command")) {
+    const parts = partsOf(node)
+    if (!parts[0]) continue
+    const end = endOf(node)
+    const name = kind === "bash" ? parts[0].text : parts[0].text.toLowerCase()
+    const moves = changeDirectory.has(name)
+    commands.push({ name, parts, text: source(node.startIndex, end), moves })
+    if (!moves) covered.push([node.startIndex, end])
+  }
+
+  const isCovered = (node: Node) => covered.some(([start, end]) => start <= node.startIndex && node.endIndex <= end)
+  const others = root.descendantsOfType(Object.keys(actions)).flatMap((node) => {
+    const statement = isCovered(node) ? undefined : actions[node.type]?.(node)
+    return statement ? [statement.text.trim()] : []
+  })
+  const complete = !root.hasError && (covered.length + others.length > 0 || isIdle(root))
+  return { commands, others, complete }
+}

@@ -1,0 +1,124 @@
+import { mkdirSync, symlinkSync } from "node:fs"
+import { homedir } from "node:os"
+import { join } from "node:path"
+import { it as effectIt } from "@effect/vitest"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import * as AppProcess from "@zodezidez/core/process"
+import { Effect, Layer } from "effect"
+import { describe, expect, it } from "vitest"
+import { folder } from "../../util/testing.ts"
+import type { PermissionRequest } from "../tool.ts"
+import { read } from "./commands.ts"
+import * as Grammar from "./grammar.ts"
+import type { Kind } from "./id.ts"
+import * as Scan from "./scan.ts"
+
+const patternsOf = async (text: string, kind: Kind) => {
+  const language = kind === "pwsh" ? "powershell" : "bash"
+  const { patterns, always } = Scan.commandPatterns(
+    text,
+    kind,
+    await Grammar.parse(text, language, (root) => read(root, kind)),
+  )
+  return [[...patterns], [...always]]
+}
+
+describe("every command is asked for", () => {
+  it.each<readonly [string, ReadonlyArray<string>, ReadonlyArray<string>]>([
+    ["git status && npm run build", ["git status", "npm run build"], ["git status *", "npm run build *"]],
+    ["  FOO=1 git status  ", ["FOO=1 git status"], ["git status *"]],
+    ["echo $(rm -rf /tmp/x)", ["echo $(rm -rf /tmp/x)", "rm -rf /tmp/x"], ["echo *", "rm *"]],
+    ["cat <<X\n$(rm a)\nX", ["cat <<X\n$(rm a)\nX", "rm a"], ["cat *", "rm *"]],
+    ["if true; then `rm a`; fi", ["true", "`rm a`", "rm a"], ["true *", "`rm a` *", "rm *"]],
+    // Redirections go with the command that they are for.
+    ["echo hi > out.txt", ["echo hi > out.txt"], ["echo *"]],
+    ["make && ls > all.txt", ["make", "ls > all.txt"], ["make *", "ls *"]],
+    // Nothing is asked for what only changes the directory or a variable.
+    ["cd sub", [], []],
+    ["cd sub && FOO=1", [], []],
+    ["# nothing", [], []],
+    [" ", [], []],
+    // What acts without a command is asked for each time.
+    ["> file", ["> file"], []],
+    ["echo hi; > file", ["echo hi", "> file"], ["echo *"]],
+    ["cd sub > file", ["cd sub > file"], []],
+    ["(cd sub; make) > file 2>&1", ["make", "(cd sub; make) > file 2>&1"], ["make *"]],
+    ["(cd sub; make) 2>&1 > /dev/null", ["make"], ["make *"]],
+    // So is a text that the grammar can't read, or that holds nothing known.
+    ['rm a; echo "b', ["rm a", "echo", 'rm a; echo "b'], ["rm *", "echo *"]],
+    ["export PATH=/x", ["export PATH=/x"], []],
+    // A wildcard in place of a program's name would allow everything.
+    ["* a", ["* a"], []],
+  ])("%s", async (text, patterns, always) => {
+    expect(await patternsOf(text, "bash")).toEqual([patterns, always])
+  })
+
+  it.each<readonly [Kind, string, ReadonlyArray<string>, ReadonlyArray<string>]>([
+    ["pwsh", "Get-ChildItem -Force", ["Get-ChildItem -Force"], ["Get-ChildItem *"]],
+    ["pwsh", "Set-Location x; if ($?) { git push }", ["git push"], ["git push *"]],
+    ["pwsh", "ls; [IO.File]::Delete('a')", ["ls", "[IO.File]::Delete('a')"], ["ls *"]],
+    ["pwsh", "npm run a -- --b", ["npm run a -- --b"], []],
+    ["pwsh", "", [], []],
+    ["cmd", "CD x & del y", ["del y"], ["del *"]],
+    // The grammar takes the rest for a quoted text, and cmd.exe runs it.
+    ["cmd", "echo 'a & del b'", ["echo 'a & del b'"], ["echo *"]],
+    ["cmd", "echo a # & del b", ["echo a", "echo a # & del b"], ["echo *"]],
+  ])("%s: %s", async (kind, text, patterns, always) => {
+    expect(await patternsOf(text, kind)).toEqual([patterns, always])
+  })
+
+  it("as a whole where the grammar is missing", () => {
+    const { patterns, always } = Scan.commandPatterns(" ls; rm a ", "pwsh", undefined)
+    expect([[...patterns], [...always]]).toEqual([["ls; rm a"], []])
+  })
+})
+
+describe("folders outside the project", () => {
+  const services = LayerNode.compile(AppProcess.node).pipe(Layer.provideMerge(LayerNode.compile(FSUtil.node)))
+  const outside = folder({ "data/a": "", "my notes/b": "" })
+  const project = folder({ "src/a": "" })
+  symlinkSync(join(outside, "data"), join(project, "link"))
+  mkdirSync(join(homedir(), ".ssh"), { recursive: true })
+
+  effectIt.effect.each<readonly [string, ReadonlyArray<string>]>([
+    ["rm src/a build/*.o *.log", []],
+    ["rm $HOME/x", []],
+    [`cat ${project}/src/a`, []],
+    [`ls ${outside}`, []],
+    [`cat ${outside}/data/a`, [`${outside}/data`]],
+    [`cd ${outside}/data && rm missing`, [`${outside}/data`]],
+    ["cat ~/.ssh/config", [`${homedir()}/.ssh`]],
+    [`chmod +x ${outside}/data/a`, [`${outside}/data`]],
+    ["cat link/a", [`${outside}/data`]],
+    [`cat ${outside}/my\\ notes/b`, [`${outside}/my notes`]],
+    [`cat "${outside}"/'my notes'/b`, [`${outside}/my notes`]],
+    [`echo $(rm ${outside}/data/*)`, [`${outside}/data`]],
+  ])("%s", ([command, directories]) =>
+    Effect.gen(function* () {
+      const scan = yield* Scan.collect(command, project, "/bin/bash", { directory: project, worktree: "/" })
+      expect([...scan.dirs]).toEqual(directories)
+    }).pipe(Effect.provide(services)),
+  )
+
+  effectIt.effect("are asked for before the commands, that of the call itself last", () =>
+    Effect.gen(function* () {
+      const asked: Array<PermissionRequest> = []
+      const context = { ask: (request: PermissionRequest) => Effect.sync(() => void asked.push(request)) }
+      const command = `cat ${outside}/data/a`
+      const scan = yield* Scan.collect(command, outside, "/bin/bash", { directory: project, worktree: "/" })
+      yield* Scan.ask(context, scan, command)
+      const directories = [`${outside}/data`, outside]
+      const globs = directories.map((directory) => `${directory}/*`)
+      expect(asked).toEqual([
+        {
+          permission: "external_directory",
+          patterns: globs,
+          always: globs,
+          metadata: { command, directories, patterns: globs },
+        },
+        { permission: "bash", patterns: [command], always: ["cat *"], metadata: { command } },
+      ])
+    }).pipe(Effect.provide(services)),
+  )
+})

@@ -1,0 +1,128 @@
+// Finds out what a command line needs permission for, and asks for it: first for the folders outside the project that
+// it names, then for the commands themselves. Rules and the user decide.
+import { posix, win32 } from "node:path"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Global from "@zodezidez/core/global"
+import * as AppProcess from "@zodezidez/core/process"
+import * as Shell from "@zodezidez/core/shell"
+import { normalizePath, normalizePathPattern, windowsPath } from "@zodezidez/core/util/path"
+import { Effect } from "effect"
+import { ChildProcess } from "effect/process"
+import * as BashArity from "../../permission/arity.ts"
+import type { InstanceContext } from "../../project/instance-context.ts"
+import { externalDirectory } from "../external-directory.ts"
+import type { ToolContext } from "../tool.ts"
+import { pathArguments, pathOf, type Surroundings } from "./arguments.ts"
+import { type Reading, read } from "./commands.ts"
+import * as Grammar from "./grammar.ts"
+import * as ShellID from "./id.ts"
+
+export interface Scan {
+  /** Folders outside the project. */
+  readonly dirs: Set<string>
+  /** The sources of the commands. */
+  readonly patterns: Set<string>
+  /** What is allowed from then on when the user answers "always". */
+  readonly always: Set<string>
+}
+
+/**
+ * cmd.exe reads fewer things as text than the grammar, which is that of bash: it has no single quotes, comments or
+ * backslash escapes. A command may hide in them.
+ */
+const mayHideCommands = (text: string) => /[&|<>]/.test(text) && /['`#]|[\\^]["&|<>]|\$\{|\(\(|\[\[/.test(text)
+
+/** The patterns for the commands of a text. `reading` is missing where nothing here can read its language. */
+export const commandPatterns = (text: string, kind: ShellID.Kind, reading: Reading | undefined) => {
+  const patterns = new Set<string>()
+  const always = new Set<string>()
+  for (const { parts, text, moves } of reading?.commands ?? []) {
+    if (moves) continue
+    patterns.add(text)
+    const action = BashArity.prefix(parts.map((part) => part.text)).join(" ")
+    // A wildcard of the shell would be one of the rule too, and allow far more than this command.
+    if (!/[*?]/.test(action)) always.add(`${action} *`)
+  }
+  for (const other of reading?.others ?? []) patterns.add(other)
+  const isKnown = reading?.complete && !(kind === "cmd" && mayHideCommands(text))
+  if (!isKnown && text.trim() !== "") patterns.add(text.trim())
+  return { patterns, always }
+}
+
+/** The Windows path that a POSIX shell of Windows means, by that shell's own account. */
+const cygpath = Effect.fn("ShellTool.cygpath")(function* (shell: string, path: string) {
+  const command = ChildProcess.make(shell, ["-lc", 'cygpath -w -- "$1"', "_", path], { stdin: "ignore" })
+  return yield* AppProcess.use.run(command, { timeout: "10 seconds" }).pipe(
+    Effect.map(({ stdout }) => stdout.toString().split("\n")[0]?.trim() || undefined),
+    Effect.orElseSucceed(() => undefined),
+  )
+})
+
+export const resolvePath = Effect.fn("ShellTool.resolvePath")(function* (text: string, base: string, shell: string) {
+  if (process.platform !== "win32") return posix.resolve(base, text)
+  const path = windowsPath(text)
+  const translated = Shell.posix(shell) && path.startsWith("/") ? yield* cygpath(shell, path) : undefined
+  return normalizePath(translated ?? win32.resolve(base, path))
+})
+
+const parse = Effect.fn("ShellTool.parse")((text: string, kind: ShellID.Kind, powershell: boolean) =>
+  Effect.tryPromise({
+    try: () => Grammar.parse(text, powershell ? "powershell" : "bash", (root) => read(root, kind)),
+    catch: (cause) => (cause instanceof Error ? cause : new Error("Failed to parse command", { cause })),
+  }),
+)
+
+/** What a command line needs permission for when it runs in a directory. */
+export const collect = Effect.fn("ShellTool.collect")(function* (
+  text: string,
+  directory: string,
+  shell: string,
+  instance: Pick<InstanceContext, "directory" | "worktree">,
+) {
+  const fs = yield* FSUtil.Service
+  const kind = ShellID.toKind(Shell.name(shell))
+  const reading = yield* parse(text, kind, Shell.ps(shell))
+  const surroundings: Surroundings = {
+    kind,
+    shell,
+    directory,
+    home: Global.Path.home,
+    environment: process.env,
+    platform: process.platform,
+  }
+
+  const dirs = new Set<string>()
+  const add = Effect.fnUntraced(function* (path: string, type: "file" | "directory") {
+    const outside = yield* Effect.promise(() => externalDirectory(path, instance, type))
+    if (outside !== undefined) dirs.add(outside)
+  })
+  for (const command of reading?.commands ?? []) {
+    for (const argument of pathArguments(command, kind)) {
+      const path = pathOf(argument, surroundings)
+      if (path === undefined) continue
+      const resolved = yield* resolvePath(path, directory, shell)
+      yield* Effect.logInfo("resolved path", { argument, resolved })
+      yield* add(resolved, (yield* fs.isDir(resolved)) ? "directory" : "file")
+    }
+  }
+  yield* add(directory, "directory")
+  return { dirs, ...commandPatterns(text, kind, reading) } satisfies Scan
+})
+
+/** Fails when one of the permissions is refused. */
+export const ask = Effect.fn("ShellTool.ask")(function* (
+  context: Pick<ToolContext, "ask">,
+  scan: Scan,
+  command: string,
+) {
+  const directories = [...scan.dirs]
+  if (directories.length > 0) {
+    const { join } = process.platform === "win32" ? win32 : posix
+    const patterns = directories.map((directory) => normalizePathPattern(join(directory, "*")))
+    const metadata = { command, directories, patterns }
+    yield* context.ask({ permission: "external_directory", patterns, always: patterns, metadata })
+  }
+  if (scan.patterns.size === 0) return
+  const [patterns, always] = [[...scan.patterns], [...scan.always]]
+  yield* context.ask({ permission: ShellID.ToolID, patterns, always, metadata: { command } })
+})

@@ -5,6 +5,7 @@ import { Context, Effect, Layer } from "effect"
 import { makeGlobalNode } from "./effect/app-node.ts"
 import * as FSUtil from "./fs-util.ts"
 import * as Changes from "./git/changes.ts"
+import * as LeftOut from "./git/left-out.ts"
 import * as Repositories from "./git/repositories.ts"
 import * as Runner from "./git/runner.ts"
 import type {
@@ -42,6 +43,8 @@ export interface Comparison {
   readonly repository: Repository
   readonly from: TreeID
   readonly to: TreeID
+  /** Larger files go without a patch. */
+  readonly maximumFileBytes?: number | undefined
 }
 
 /** A directory of a worktree, whose changes are meant. */
@@ -128,6 +131,8 @@ export interface Interface {
         readonly context?: number | undefined
       },
     ) => Diffs
+    /** All differences as one text. */
+    readonly patch: (input: Comparison) => Effect.Effect<string, OperationError>
     /** What restoring the planned files would change in the `current` state. */
     readonly preview: (input: {
       readonly repository: Repository
@@ -135,10 +140,19 @@ export interface Interface {
       readonly files: FilePlan
       readonly context?: number | undefined
     }) => Diffs
-    /** Writes the planned files to the worktree, and removes those that their state doesn't have. */
+    /**
+     * Writes the planned files to the worktree, and removes those that their state doesn't have. It does all that can be
+     * done before it fails; when a state can't be read, that is nothing.
+     */
     readonly restore: (input: { readonly repository: Repository; readonly files: FilePlan }) => Done<OperationError>
-    /** Writes all files of a state. Those that it doesn't have stay. */
-    readonly checkout: (input: { readonly repository: Repository; readonly tree: TreeID }) => Done<OperationError>
+    /** Writes all files of a state, or those below a folder. Files that it doesn't have stay. */
+    readonly checkout: (input: {
+      readonly repository: Repository
+      readonly tree: TreeID
+      readonly scope?: RelativePath | undefined
+    }) => Done<OperationError>
+    /** Forgets the states that were last recorded more than so many days ago. */
+    readonly expire: (input: { readonly repository: Repository; readonly days: number }) => Done<OperationError>
   }
   /** Uncommitted work. */
   readonly change: {
@@ -175,7 +189,8 @@ const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const git = Runner.make(yield* AppProcess.Service)
   const lock = yield* SnapshotLock.make
-  const { refreshAll, ...index } = SnapshotIndex.make(git)
+  const leftOut = LeftOut.make(git, fs)
+  const { refreshAll, ...index } = SnapshotIndex.make(git, leftOut)
   const { discover, clone, remote, history, sync } = Repositories.make(git, fs)
   return Service.of({
     repo: { discover, clone, create: SnapshotRepository.make(git, fs, lock) },
@@ -183,7 +198,7 @@ const make = Effect.gen(function* () {
     history,
     sync,
     index,
-    tree: Trees.make(git, fs, lock, refreshAll),
+    tree: Trees.make(git, fs, lock, { refreshAll, leftOut }),
     change: Changes.make(git, fs),
     worktree: Worktrees.make(git, discover),
   })

@@ -10,8 +10,10 @@ export class Repository extends Schema.Class<Repository>("Git.Repository")({
   commonDirectory: AbsolutePath,
 }) {}
 
-/** A recorded state of a project's files. */
-export const TreeID = Schema.String.pipe(Schema.brand("Git.TreeID"))
+/** A recorded state of a project's files. Others store it and hand it back, and Git would take any text for an option. */
+export const TreeID = Schema.String.check(Schema.isPattern(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/)).pipe(
+  Schema.brand("Git.TreeID"),
+)
 export type TreeID = typeof TreeID.Type
 
 /**
@@ -39,6 +41,7 @@ export const Operation = Schema.Literals([
   "list_files",
   "diff",
   "restore",
+  "expire",
 ])
 export type Operation = typeof Operation.Type
 

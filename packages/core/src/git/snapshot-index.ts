@@ -3,13 +3,21 @@
 import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import type { Capture, Interface } from "../git.ts"
+import { ignoredNames } from "./ignored.ts"
+import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
-import { batches, complaint, type Git, items, toInput } from "./runner.ts"
-import { OperationError, type Repository } from "./schema.ts"
+import { batches, type Git, items, toInput } from "./runner.ts"
+import type { OperationError } from "./schema.ts"
 import * as WorkingFile from "./working-file.ts"
 
 const toBytes = (path: string) => Buffer.from(path).toString("latin1")
 const toText = (bytes: string) => Buffer.from(bytes, "latin1").toString() as RelativePath
+
+const isFolder = (name: string) => name.endsWith("/")
+
+/** Git mentions a folder that it can't open, and goes on without it. */
+const unreadableFolders = (complaints: string) =>
+  [...complaints.matchAll(/could not open directory '(.+\/)'/g)].map(([, name]) => name!)
 
 /** Brings the index up to date below all scopes at once. */
 export type RefreshAll = (
@@ -17,34 +25,7 @@ export type RefreshAll = (
   options: Capture,
 ) => Effect.Effect<{ readonly skipped: ReadonlyArray<RelativePath> }, OperationError>
 
-export const make = (git: Git): Interface["index"] & { readonly refreshAll: RefreshAll } => {
-  /** A colon at the start would be read as a rule for the rest of the name. */
-  const question = (path: string) => (path.startsWith(":") ? `./${path}` : path)
-  const answered = (path: string) => (path.startsWith("./:") ? path.slice(2) : path)
-
-  const ignoredNames = (
-    repository: Repository,
-    names: ReadonlyArray<string>,
-  ): Effect.Effect<Array<string>, OperationError> =>
-    Effect.gen(function* () {
-      if (names.length === 0) return []
-      const { worktree: directory } = repository
-      const failed = (message: string, cause?: unknown) =>
-        new OperationError({ operation: "list_files", directory, message, cause })
-      const result = yield* git(["check-ignore", "--no-index", "--stdin", "-z"], {
-        repository,
-        stdin: toInput(names.map(question), "latin1"),
-      }).pipe(Effect.mapError((cause) => failed(cause.message, cause)))
-      if (result.exitCode <= 1) return items(result.stdout, "latin1").map(answered)
-      // One name that leads through a link or into a submodule ends the whole answer; it is not ignored itself.
-      const message = complaint(result, "Failed to check ignored paths")
-      if (!/beyond a symbolic link|is in submodule/.test(message)) return yield* failed(message)
-      if (names.length === 1) return []
-      const middle = names.length >> 1
-      const halves = [names.slice(0, middle), names.slice(middle)]
-      return (yield* Effect.forEach(halves, (half) => ignoredNames(repository, half))).flat()
-    })
-
+export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonly refreshAll: RefreshAll } => {
   const refreshAll: RefreshAll = Effect.fnUntraced(function* (scopes, options) {
     const { repository, ignores, maximumUntrackedFileBytes: limit } = options
     const run = (args: ReadonlyArray<string>, names?: ReadonlyArray<string>) =>
@@ -52,10 +33,16 @@ export const make = (git: Git): Interface["index"] & { readonly refreshAll: Refr
     const list = (...args: ReadonlyArray<string>) =>
       Effect.map(
         Effect.forEach(batches(scopes), (paths) => run([...args, "-z", "--", ...paths])),
-        (results) => results.flatMap(({ stdout }) => items(stdout, "latin1")),
+        (results) => ({
+          names: results.flatMap(({ stdout }) => items(stdout, "latin1")),
+          complaints: results.map(({ stderr }) => stderr.toString("latin1")).join(""),
+        }),
       )
-    const [statuses, others] = yield* Effect.all(
-      [list("diff-files", "--name-status"), list("ls-files", "--others", "--exclude-standard")],
+    const listOthers = list("ls-files", "--others", "--exclude-standard")
+
+    yield* leftOut.exclude(repository, ignores, [])
+    const [{ names: statuses }, { names: others, complaints }] = yield* Effect.all(
+      [list("diff-files", "--name-status"), listOthers],
       { concurrency: "unbounded" },
     )
 
@@ -67,10 +54,11 @@ export const make = (git: Git): Interface["index"] & { readonly refreshAll: Refr
       else present.add(name)
     }
     // A repository inside the project is listed as a directory. Its files are not this project's.
-    const untracked = others.filter((name) => !name.endsWith("/") && !present.has(name))
+    const [repositories, files] = [others.filter(isFolder), others.filter((name) => !isFolder(name))]
+    const untracked = files.filter((name) => !present.has(name))
     const candidates = [...present, ...untracked]
 
-    const ignored = new Set(ignores && (yield* Effect.orElseSucceed(ignoredNames(ignores, candidates), () => [])))
+    const ignored = new Set(ignores && (yield* Effect.orElseSucceed(ignoredNames(git, ignores, candidates), () => [])))
     const fresh = limit ? untracked.filter((name) => !ignored.has(name)) : []
     const sizes = yield* WorkingFile.sizes(repository.worktree, fresh)
     const skipped = new Set(fresh.filter((_, index) => (sizes[index] ?? 0) > (limit ?? 0)))
@@ -88,10 +76,15 @@ export const make = (git: Git): Interface["index"] & { readonly refreshAll: Refr
             repository,
             ["add", "--all", "--sparse", "--ignore-errors", "--pathspec-from-file=-", "--pathspec-file-nul"],
             { stdin: toInput(staged, "latin1"), accept: [1] },
+          ).pipe(
+            Effect.andThen(listOthers),
+            Effect.flatMap(({ names }) => leftOut.remember(repository, names)),
           ),
         ),
       )
     }
+    yield* leftOut.remember(repository, [...skipped, ...repositories, ...unreadableFolders(complaints)])
+    if (skipped.size > 0) yield* leftOut.exclude(repository, ignores, [...skipped])
     return { skipped: [...skipped].map(toText) }
   })
 
@@ -99,7 +92,7 @@ export const make = (git: Git): Interface["index"] & { readonly refreshAll: Refr
     refreshAll,
     refresh: Effect.fn("Git.index.refresh")(({ scope, ...options }) => refreshAll([scope], options)),
     ignored: Effect.fn("Git.index.ignored")(function* ({ repository, paths }) {
-      const names = yield* ignoredNames(repository, paths.map(toBytes))
+      const names = yield* ignoredNames(git, repository, paths.map(toBytes))
       return new Set(names.map(toText))
     }),
   }

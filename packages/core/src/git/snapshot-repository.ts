@@ -8,6 +8,7 @@ import type { Interface } from "../git.ts"
 import { onRepository } from "./operation.ts"
 import { type Git, items } from "./runner.ts"
 import { OperationError, Repository } from "./schema.ts"
+import { isUsable } from "./snapshot-directory.ts"
 import type { SnapshotLock } from "./snapshot-lock.ts"
 import * as WorkingFile from "./working-file.ts"
 
@@ -107,17 +108,19 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock): Interf
       const format = yield* onRepository(git, "create", seed, ["rev-parse", "--show-object-format"])
       env.GIT_DEFAULT_HASH = format.stdout.toString().trim()
     }
-    // This writes HEAD, by which callers tell a repository that is there, so it comes after all that takes time.
+    // What an unfinished attempt left behind would be taken for settled.
+    yield* Effect.andThen(
+      fs.remove(join(directory, "HEAD"), { force: true }),
+      fs.writeFileString(join(directory, "config"), settings),
+    ).pipe(attempt("Failed to create Git storage"))
+    // This writes HEAD, by which callers tell a repository that is there, so it comes last.
     yield* onRepository(git, "create", repository, ["init", "--template="], { env })
-    yield* fs
-      .writeFileString(join(directory, "config"), settings, { flag: "a" })
-      .pipe(attempt("Failed to create Git storage"))
   })
 
   return Effect.fn("Git.repo.create")(function* ({ worktree, gitDirectory, seed }) {
     const repository = new Repository({ worktree, gitDirectory, commonDirectory: gitDirectory })
     // Another task or process may have made it in the meantime.
-    const missing = Effect.map(fs.existsSafe(join(gitDirectory, "HEAD")), (exists) => !exists)
+    const missing = Effect.map(isUsable(fs, gitDirectory), (usable) => !usable)
     yield* Effect.when(build(repository, seed), missing).pipe(lock("create", gitDirectory))
     return repository
   })

@@ -1,4 +1,14 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it, layer } from "@effect/vitest"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
@@ -264,6 +274,69 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       yield* git.tree.checkout({ repository: snapshots, tree })
       expect([project.text("a"), project.text("new")]).toEqual(["1", "2"])
       expect(statSync(join(project.path, "b")).mtimeMs).toBe(mtimeMs)
+    }),
+  )
+
+  it.effect("never destroys what it has no record of", () =>
+    Effect.gen(function* () {
+      const project = repository({ ".gitignore": "/data\n*.key\n", file: "1" })
+      project.write({ "data/x": "the user's", lost: "not stored", private: "1" })
+      chmodSync(join(project.path, "private"), 0o600)
+      const { snapshots, capture, restore, files } = yield* recorded(project)
+      const before = yield* capture()
+      const object = project.git("hash-object", "lost").replace(/^../, "$&/")
+      rmSync(join(snapshots.gitDirectory, "objects", object))
+      rmSync(join(project.path, "file"))
+      project.write({ ".gitignore": "*.key\n", "file/x.key": "the user's", lost: "2", private: "2" })
+      const changed = yield* files(before, yield* capture())
+      expect(changed).toEqual([".gitignore", "data/x", "file", "lost", "private"])
+
+      const { message } = yield* Effect.flip(restore(before, ...changed))
+      expect(message).toBe("Failed to restore file, lost")
+      expect(["data/x", "file/x.key", "lost", ".gitignore", "private"].map(project.text)).toEqual([
+        "the user's",
+        "the user's",
+        "2",
+        "/data\n*.key\n",
+        "1",
+      ])
+      expect(statSync(join(project.path, "private")).mode & 0o777).toBe(0o600)
+    }),
+  )
+
+  it.effect("records with a new index when the old one is of no use", () =>
+    Effect.gen(function* () {
+      const project = repository({ a: "1\r\n", "d/b": "1" })
+      const { snapshots, capture } = yield* recorded(project)
+      project.write({ a: "2\r\n", new: "" })
+      const before = yield* capture()
+      writeFileSync(join(snapshots.gitDirectory, "index"), "DIRC")
+      expect(yield* capture("d")).toBe(before)
+    }),
+  )
+
+  it.effect("keeps a state for some days after it was last recorded, however old its parts are", () =>
+    Effect.gen(function* () {
+      const project = repository({ a: "1" })
+      const { git, snapshots, capture, restore } = yield* recorded(project)
+      const inSnapshots = (...args: ReadonlyArray<string>) => project.git("--git-dir", snapshots.gitDirectory, ...args)
+      project.write({ a: "old" })
+      const old = yield* capture()
+      inSnapshots("update-ref", `refs/snapshots/2020-01-01/${old}`, old)
+      inSnapshots("update-ref", "-d", inSnapshots("for-each-ref", "--format=%(refname)").split("\n")[1]!)
+      project.write({ a: "recent" })
+      yield* capture()
+      const objects = join(snapshots.gitDirectory, "objects")
+      for (const name of readdirSync(objects, { recursive: true, encoding: "utf8" }))
+        utimesSync(join(objects, name), 1, 1)
+      const recent = yield* capture()
+      project.write({ a: "now" })
+      yield* capture()
+
+      yield* git.tree.expire({ repository: snapshots, days: 7 })
+      yield* restore(recent, "a")
+      expect((yield* Effect.flip(restore(old, "a"))).message).toBe("fatal: not a tree object")
+      expect(project.text("a")).toBe("recent")
     }),
   )
 })

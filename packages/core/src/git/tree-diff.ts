@@ -15,6 +15,9 @@ export interface Outputs {
 const statusOf = (code: string): FileDiff["status"] =>
   code.startsWith("A") ? "added" : code.startsWith("D") ? "deleted" : "modified"
 
+/** Whether Git just says that the file changed. A file's own lines begin with another character. */
+const isWithheld = (patch: string) => patch.startsWith("Binary files ", patch.lastIndexOf("\n", patch.length - 2) + 1)
+
 const nextFile = Buffer.from("\ndiff --git ")
 
 /** The patch of each file. A file that became a link, or the other way round, has two parts under the same heading. */
@@ -41,12 +44,13 @@ export const parse = ({ statuses, counts, patches }: Outputs): ReadonlyArray<Fil
   return items(counts).map((item, index) => {
     const [additions = "", deletions = ""] = item.split("\t", 2)
     const binary = additions === "-" || deletions === "-"
+    const patch = texts[index] ?? ""
     return {
       path: item.slice(additions.length + deletions.length + 2) as RelativePath,
       status: statusOf(codes[2 * index] ?? ""),
       additions: binary ? 0 : Number(additions),
       deletions: binary ? 0 : Number(deletions),
-      patch: binary ? "" : (texts[index] ?? ""),
+      patch: binary || isWithheld(patch) ? "" : patch,
     }
   })
 }

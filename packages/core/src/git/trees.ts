@@ -1,34 +1,35 @@
 // Records the state of a project's files as trees of a snapshot repository, compares such states and brings them back.
 import { randomUUID } from "node:crypto"
-import { join, posix } from "node:path"
+import { join } from "node:path"
 import type { RelativePath } from "@zodezidez/schema/base"
 import type { FileDiff } from "@zodezidez/schema/revert"
-import { Effect } from "effect"
+import { Clock, Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
-import type { FilePlan, Interface } from "../git.ts"
-import { contains } from "../util/path.ts"
+import type { Interface } from "../git.ts"
+import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
-import { batches, type Git, items, toInput } from "./runner.ts"
-import { type Operation, OperationError, type Repository, TreeID } from "./schema.ts"
+import * as Restoration from "./restoration.ts"
+import { batches, type Git, items } from "./runner.ts"
+import { type Operation, type Repository, TreeID } from "./schema.ts"
 import type { RefreshAll } from "./snapshot-index.ts"
 import type { SnapshotLock } from "./snapshot-lock.ts"
 import * as TreeDiff from "./tree-diff.ts"
-import * as WorkingFile from "./working-file.ts"
 
-interface PlannedFile {
-  readonly path: RelativePath
-  /** Whether the planned state has the file. */
-  readonly exists: boolean
-  /** What puts the file into an index, or takes it out. */
-  readonly entry: string
-}
+/** States are kept for some days, so the references to them are filed by the day on which they were recorded last. */
+const references = "refs/snapshots/"
+const day = (millis: number) => new Date(millis).toISOString().slice(0, 10)
 
-const tidy = (path: string) => posix.normalize(path).replace(/\/$/, "")
+/** Git takes larger files for binary ones, which have no patch. */
+const upTo = (bytes: number | undefined) => (bytes === undefined ? [] : [`core.bigFileThreshold=${bytes}`])
 
-const indexInput = (files: ReadonlyArray<PlannedFile>) =>
-  toInput(files.map(({ path, entry }) => `${entry}\t${tidy(path)}`))
+export const make = (
+  git: Git,
+  fs: FSUtil.Interface,
+  lock: SnapshotLock,
+  { refreshAll, leftOut }: { readonly refreshAll: RefreshAll; readonly leftOut: LeftOut },
+): Interface["tree"] => {
+  const { lookUp, apply, differing } = Restoration.make(git, leftOut)
 
-export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refreshAll: RefreshAll): Interface["tree"] => {
   const writeTree = (repository: Repository, operation: Operation, env?: Record<string, string>) =>
     Effect.map(onRepository(git, operation, repository, ["write-tree"], { env }), ({ stdout }) =>
       TreeID.make(stdout.toString().trim()),
@@ -40,21 +41,24 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
     to,
     paths,
     context = 3,
+    maximumFileBytes,
   }) {
     if (paths?.length === 0) return []
     // Too many paths for a command line are picked from the whole difference.
     const [some = [], ...more] = batches(paths ?? [])
-    const files = more.length === 0 ? some.map(tidy) : []
-    const compare = (...format: ReadonlyArray<string>) =>
+    const files = more.length === 0 ? some.map(Restoration.tidy) : []
+    const compare = (format: ReadonlyArray<string>, settings?: ReadonlyArray<string>) =>
       Effect.map(
-        onRepository(git, "diff", repository, ["diff", ...format, "--no-renames", from, to, "--", ...files]),
+        onRepository(git, "diff", repository, ["diff", ...format, "--no-renames", from, to, "--", ...files], {
+          settings,
+        }),
         ({ stdout }) => stdout,
       )
     const outputs = yield* Effect.all(
       {
-        statuses: compare("--name-status", "-z"),
-        counts: compare("--numstat", "-z"),
-        patches: compare(`--unified=${context}`),
+        statuses: compare(["--name-status", "-z"]),
+        counts: compare(["--numstat", "-z"]),
+        patches: compare([`--unified=${context}`], upTo(maximumFileBytes)),
       },
       { concurrency: "unbounded" },
     )
@@ -62,38 +66,15 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
     if (!paths) return differences
     const known = new Map<string, FileDiff>(differences.map((difference) => [difference.path, difference]))
     const unchanged = { status: "modified", additions: 0, deletions: 0, patch: "" } as const
-    return paths.map((path): FileDiff => ({ ...(known.get(tidy(path)) ?? unchanged), path }))
+    return paths.map((path): FileDiff => ({ ...(known.get(Restoration.tidy(path)) ?? unchanged), path }))
   })
 
-  const lookUp = Effect.fnUntraced(function* (repository: Repository, plan: FilePlan) {
-    const failed = (message: string) =>
-      new OperationError({ operation: "restore", directory: repository.worktree, message })
-    const entries = new Map<string, string>()
-    for (const [tree, files] of Map.groupBy(plan, ([, tree]) => tree)) {
-      for (const paths of batches(files.map(([path]) => tidy(path)))) {
-        const { stdout } = yield* onRepository(git, "restore", repository, ["ls-tree", "-z", tree, "--", ...paths])
-        for (const item of items(stdout)) {
-          const path = item.slice(item.indexOf("\t") + 1)
-          const match = /^(\d+) +\w+ +([0-9a-f]+)\t/.exec(item)
-          if (!match) return yield* failed(`Invalid tree entry for ${path}`)
-          entries.set(`${tree} ${path}`, `${match[1]} ${match[2]}`)
-        }
-      }
-    }
-    return [...plan].map(([path, tree]): PlannedFile => {
-      const entry = entries.get(`${tree} ${tidy(path)}`)
-      return { path, exists: entry !== undefined, entry: entry ?? `0 ${"0".repeat(tree.length)}` }
-    })
-  })
-
-  const remove = Effect.fnUntraced(function* ({ worktree }: Repository, path: RelativePath) {
-    const failed = (cause?: unknown) =>
-      new OperationError({ operation: "restore", directory: worktree, message: `Failed to remove ${path}`, cause })
-    const target = join(worktree, path)
-    if (target === join(worktree) || !contains(worktree, target)) return yield* failed()
-    // What lies behind a link is another file, which may not even be the project's.
-    if (!(yield* WorkingFile.isReachable(worktree, target))) return
-    yield* Effect.mapError(fs.remove(target, { recursive: true, force: true }), failed)
+  /** Makes the index of a snapshot repository anew, for when nothing can be recorded with the one that is there. */
+  const renewIndex = Effect.fnUntraced(function* (repository: Repository, project: Repository | undefined) {
+    const read = (...args: ReadonlyArray<string>) => onRepository(git, "refresh", repository, ["read-tree", ...args])
+    const head = project && onRepository(git, "refresh", project, ["rev-parse", "--verify", "HEAD^{tree}"])
+    const tree = head && Effect.map(head, ({ stdout }) => stdout.toString().trim())
+    yield* Effect.catch(tree ? Effect.flatMap(tree, (id) => read(id)) : read("--empty"), () => read("--empty"))
   })
 
   return {
@@ -101,8 +82,23 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
 
     capture: Effect.fn("Git.tree.capture")(function* ({ scopes, ...options }) {
       const { repository } = options
-      return yield* refreshAll(scopes, options).pipe(
-        Effect.andThen(writeTree(repository, "write_tree")),
+      const record = Effect.fnUntraced(function* (scopes: ReadonlyArray<string>) {
+        yield* refreshAll(scopes, options)
+        const tree = yield* writeTree(repository, "write_tree")
+        // Git deletes what nothing refers to by the age of its parts, which may be older than the state.
+        const reference = `${references}${day(yield* Clock.currentTimeMillis)}/${tree}`
+        if (yield* fs.existsSafe(join(repository.gitDirectory, reference))) return tree
+        yield* onRepository(git, "write_tree", repository, ["update-ref", reference, tree])
+        return tree
+      })
+      return yield* record(scopes).pipe(
+        Effect.catch((error) =>
+          Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
+            Effect.andThen(renewIndex(repository, options.ignores)),
+            // The new index knows nothing of uncommitted work, wherever that is.
+            Effect.andThen(record(["."])),
+          ),
+        ),
         lock("refresh", repository.gitDirectory),
       )
     }),
@@ -115,6 +111,12 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
 
     diff,
 
+    patch: Effect.fn("Git.tree.patch")(function* ({ repository, from, to, maximumFileBytes }) {
+      const settings = upTo(maximumFileBytes)
+      const args = ["diff", "--find-renames", from, to, "--"]
+      return (yield* onRepository(git, "diff", repository, args, { settings })).stdout.toString()
+    }),
+
     preview: Effect.fn("Git.tree.preview")(function* ({ repository, current, files, context }) {
       const temporary = join(repository.gitDirectory, `preview-${randomUUID()}.index`)
       const env = { GIT_INDEX_FILE: temporary }
@@ -122,7 +124,10 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
         onRepository(git, "diff", repository, args, { env, stdin })
       return yield* Effect.gen(function* () {
         yield* run(["read-tree", current])
-        yield* run(["update-index", "-z", "--index-info"], indexInput(yield* lookUp(repository, files)))
+        yield* run(
+          ["update-index", "-z", "--index-info"],
+          Restoration.indexInput(yield* lookUp(repository, files), current.length),
+        )
         const to = yield* writeTree(repository, "diff", env)
         return yield* diff({ repository, from: current, to, paths: [...files.keys()], context })
       }).pipe(
@@ -132,27 +137,35 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock, refresh
     }),
 
     restore: Effect.fn("Git.tree.restore")(function* ({ repository, files }) {
-      yield* Effect.gen(function* () {
-        const planned = yield* lookUp(repository, files)
-        // First, since a file may have to make room for a directory of its name, or the other way round.
-        for (const { path, exists } of planned) if (!exists) yield* remove(repository, path)
-        const present = planned.filter(({ exists }) => exists)
-        if (present.length === 0) return
-        yield* onRepository(git, "restore", repository, ["update-index", "-z", "--index-info"], {
-          stdin: indexInput(present),
-        })
-        yield* onRepository(git, "restore", repository, ["checkout-index", "--force", "-u", "-z", "--stdin"], {
-          stdin: toInput(present.map(({ path }) => tidy(path))),
-        })
-      }).pipe(lock("restore", repository.gitDirectory))
-    }),
-
-    checkout: Effect.fn("Git.tree.checkout")(function* ({ repository, tree }) {
-      // The index remembers which files are as the state has them, so only the others are written.
-      yield* onRepository(git, "restore", repository, ["read-tree", "--reset", tree]).pipe(
-        Effect.andThen(onRepository(git, "restore", repository, ["checkout-index", "--all", "--force", "-u"])),
+      yield* lookUp(repository, files).pipe(
+        Effect.flatMap((planned) => apply(repository, planned)),
+        Effect.uninterruptible,
         lock("restore", repository.gitDirectory),
       )
+    }),
+
+    checkout: Effect.fn("Git.tree.checkout")(function* ({ repository, tree, scope = "." as RelativePath }) {
+      // The index remembers which files are as the state has them, so only the others are written.
+      yield* differing(repository, tree, scope).pipe(
+        Effect.flatMap((files) => apply(repository, files)),
+        Effect.uninterruptible,
+        lock("restore", repository.gitDirectory),
+      )
+    }),
+
+    expire: Effect.fn("Git.tree.expire")(function* ({ repository, days }) {
+      const run = (args: ReadonlyArray<string>, stdin?: string) =>
+        onRepository(git, "expire", repository, args, { stdin: stdin && Buffer.from(stdin) })
+      yield* Effect.gen(function* () {
+        const { stdout } = yield* run(["for-each-ref", "--format=%(refname)", references])
+        const oldest = references + day((yield* Clock.currentTimeMillis) - days * 86_400_000)
+        const expired = stdout
+          .toString()
+          .split("\n")
+          .filter((name) => name !== "" && name < oldest)
+        yield* run(["update-ref", "--stdin"], expired.map((name) => `delete ${name}\n`).join(""))
+        yield* run(["gc", "--quiet", `--prune=${days}.days`])
+      }).pipe(lock("expire", repository.gitDirectory))
     }),
   }
 }

@@ -4,7 +4,10 @@ import { makeGlobalNode } from "@zodezidez/core/effect/app-node"
 import { Effect, Layer } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
+import * as Format from "../format/index.ts"
+import * as LSP from "../lsp/lsp.ts"
 import * as Plugin from "../plugin/index.ts"
+import * as Snapshot from "../snapshot/index.ts"
 import { Service } from "./bootstrap-service.ts"
 import * as Project from "./project.ts"
 import * as Vcs from "./vcs.ts"
@@ -12,7 +15,13 @@ import * as Vcs from "./vcs.ts"
 const make = Effect.gen(function* () {
   const config = yield* Config.Service
   const plugins = yield* Plugin.Service
-  const services = [yield* Vcs.Service, yield* Project.Service]
+  const services = [
+    yield* LSP.Service,
+    yield* Format.Service,
+    yield* Vcs.Service,
+    yield* Snapshot.Service,
+    yield* Project.Service,
+  ]
 
   const start = Effect.forEach(
     services,
@@ -34,5 +43,5 @@ export const layer = Layer.effect(Service, make)
 export const node = makeGlobalNode({
   service: Service,
   layer,
-  deps: [Config.node, Plugin.node, Vcs.node, Project.node],
+  deps: [Config.node, Plugin.node, LSP.node, Format.node, Vcs.node, Snapshot.node, Project.node],
 })

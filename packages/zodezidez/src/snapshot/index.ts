@@ -1,0 +1,220 @@
+// Records the state of a project's files while the agent works, and puts files back. The states lie in a repository of our
+// own; the project's is only read.
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Git from "@zodezidez/core/git"
+import { locate } from "@zodezidez/core/git/snapshot-directory"
+import * as Global from "@zodezidez/core/global"
+import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
+import * as FileDiff from "@zodezidez/schema/file-diff"
+import { Context, Effect, Layer, Schedule, Schema } from "effect"
+import * as Config from "../config/config.ts"
+import * as InstanceState from "../effect/instance-state.ts"
+import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../project/vcs-patch.ts"
+import { filePatch } from "./file-patch.ts"
+import { absolutePath, isInScope, planRevert, scopeOf } from "./paths.ts"
+
+export { FileDiff }
+
+/** What changed since a snapshot. */
+export const Patch = Schema.Struct({
+  hash: Schema.String,
+  /** Absolute, with "/" on every platform. */
+  files: Schema.Array(Schema.String),
+})
+export type Patch = typeof Patch.Type
+
+/** Everything is about the current instance. Nothing fails: what can't be done is logged, and the answer is empty. */
+export interface Interface {
+  readonly init: () => Effect.Effect<void>
+  /** Forgets old snapshots. */
+  readonly cleanup: () => Effect.Effect<void>
+  /** Takes a snapshot; none without version control, or when the configuration doesn't want any. */
+  readonly track: () => Effect.Effect<string | undefined>
+  /** Which files below the instance's directory changed since a snapshot. */
+  readonly patch: (hash: string) => Effect.Effect<Patch>
+  /** Puts every file below the instance's directory back. Those that the snapshot doesn't have stay. */
+  readonly restore: (hash: string) => Effect.Effect<void>
+  /** Puts files back to what they were before the first patch that names them, and deletes those that were not there. */
+  readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<void>
+  /** What changed in the whole checkout since a snapshot, as one text. */
+  readonly diff: (hash: string) => Effect.Effect<string>
+  /** How each file below the instance's directory changed between two snapshots. */
+  readonly diffFull: (from: string, to: string) => Effect.Effect<ReadonlyArray<FileDiff.Info>>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/Snapshot") {}
+
+/** Larger files stay out, unless they were recorded before they grew. */
+const maximumUntrackedFileBytes = 2 * 1024 * 1024
+const daysToKeep = 7
+
+const treeOf = Schema.decodeEffect(Git.TreeID)
+
+const make = Effect.gen(function* () {
+  const config = yield* Config.Service
+  const fs = yield* FSUtil.Service
+  const git = yield* Git.Service
+  const { data } = yield* Global.Service
+
+  const isEnabled = Effect.gen(function* () {
+    const { project } = yield* InstanceState.context
+    return project.vcs === "git" && (yield* config.get()).snapshot !== false
+  })
+
+  /** The snapshot repository of the current checkout. */
+  const findRepository = Effect.gen(function* () {
+    const { worktree, project } = yield* InstanceState.context
+    const { directory, exists } = yield* locate(fs, { data, project: project.id, worktree })
+    const paths = { worktree: AbsolutePath.make(worktree), gitDirectory: directory, commonDirectory: directory }
+    return { repository: new Git.Repository(paths), exists }
+  })
+
+  const cleanup = Effect.fn("Snapshot.cleanup")(function* () {
+    if (!(yield* isEnabled)) return
+    const { repository, exists } = yield* findRepository
+    if (!exists) return
+    yield* git.tree.expire({ repository, days: daysToKeep }).pipe(
+      Effect.andThen(Effect.logInfo("cleanup", { prune: `${daysToKeep}.days` })),
+      Effect.catch((error) => Effect.logWarning("cleanup failed", { error })),
+    )
+  })
+
+  const states = yield* InstanceState.make(
+    Effect.fn("Snapshot.state")(function* ({ directory, worktree }) {
+      yield* cleanup().pipe(
+        Effect.catchCause((cause) => Effect.logError("cleanup loop failed", { cause })),
+        Effect.repeat(Schedule.spaced("1 hour")),
+        Effect.delay("1 minute"),
+        Effect.forkScoped,
+      )
+      return {
+        scope: scopeOf(worktree, directory),
+        /** The project's own repository, asked for again now and then, since it may be made anew. */
+        project: yield* Effect.cachedWithTTL(git.repo.discover(AbsolutePath.make(worktree)), "1 minute"),
+      }
+    }),
+  )
+
+  const capture = Effect.fnUntraced(function* (repository: Git.Repository) {
+    const { scope, project } = yield* InstanceState.get(states)
+    const ignores = yield* project
+    return yield* git.tree.capture({ repository, scopes: [scope], ignores, maximumUntrackedFileBytes })
+  })
+
+  /** The instance's files that differ between two snapshots, without those that the project ignores. */
+  const changedFiles = Effect.fnUntraced(function* (comparison: Git.Comparison) {
+    const { scope, project } = yield* InstanceState.get(states)
+    const paths = (yield* git.tree.files(comparison)).filter((path) => isInScope(scope, path))
+    const repository = yield* project
+    const none: ReadonlySet<RelativePath> = new Set()
+    const ignored = repository
+      ? yield* Effect.orElseSucceed(git.index.ignored({ repository, paths }), () => none)
+      : none
+    return paths.filter((path) => !ignored.has(path))
+  })
+
+  const restoreFiles = Effect.fnUntraced(function* (repository: Git.Repository, files: Git.FilePlan) {
+    yield* Effect.logInfo("reverting", { hashes: [...new Set(files.values())], files: files.size })
+    yield* git.tree.restore({ repository, files })
+  })
+
+  return Service.of({
+    init: Effect.fn("Snapshot.init")(() => Effect.asVoid(InstanceState.get(states))),
+    cleanup,
+
+    track: Effect.fn("Snapshot.track")(
+      function* () {
+        if (!(yield* isEnabled)) return undefined
+        const { repository, exists } = yield* findRepository
+        if (!exists) {
+          const { worktree, gitDirectory } = repository
+          const { project } = yield* InstanceState.get(states)
+          yield* git.repo.create({ worktree, gitDirectory, seed: yield* project })
+          yield* Effect.logInfo("initialized")
+        }
+        const hash: string = yield* capture(repository)
+        yield* Effect.logInfo("tracking", { hash, cwd: yield* InstanceState.directory, git: repository.gitDirectory })
+        return hash
+      },
+      Effect.catch((error) => Effect.as(Effect.logWarning("failed to take snapshot", { error }), undefined)),
+    ),
+
+    patch: Effect.fn("Snapshot.patch")((hash) =>
+      Effect.gen(function* () {
+        const from = yield* treeOf(hash)
+        const { repository } = yield* findRepository
+        const files = yield* changedFiles({ repository, from, to: yield* capture(repository) })
+        return { hash, files: files.map((path) => absolutePath(repository.worktree, path)) }
+      }).pipe(
+        Effect.catch((error) =>
+          Effect.as(Effect.logWarning("failed to get diff", { hash, error }), { hash, files: [] }),
+        ),
+      ),
+    ),
+
+    restore: Effect.fn("Snapshot.restore")(function* (hash) {
+      yield* Effect.logInfo("restore", { commit: hash })
+      yield* Effect.gen(function* () {
+        const tree = yield* treeOf(hash)
+        const { repository } = yield* findRepository
+        const { scope } = yield* InstanceState.get(states)
+        yield* git.tree.checkout({ repository, tree, scope })
+      }).pipe(Effect.catch((error) => Effect.logError("failed to restore snapshot", { snapshot: hash, error })))
+    }),
+
+    revert: Effect.fn("Snapshot.revert")(function* (patches) {
+      // Without snapshots, what a revert takes away could not be brought back.
+      if (!(yield* isEnabled)) return
+      const { repository } = yield* findRepository
+      const plan = planRevert(repository.worktree, patches)
+      if (plan.size === 0) return
+      const bySnapshot = [...Map.groupBy(plan, ([, tree]) => tree)]
+      const oneByOne = Effect.forEach(
+        bySnapshot.reverse(),
+        ([hash, files]) =>
+          Effect.catch(restoreFiles(repository, new Map(files)), (error) =>
+            Effect.logWarning("failed to revert files", { hash, error }),
+          ),
+        { discard: true },
+      )
+      // A snapshot that is gone must not keep the others from being used. Then the last changes are undone first.
+      yield* Effect.catch(restoreFiles(repository, plan), () => oneByOne)
+    }),
+
+    diff: Effect.fn("Snapshot.diff")((hash) =>
+      Effect.gen(function* () {
+        const from = yield* treeOf(hash)
+        const { repository } = yield* findRepository
+        const to = yield* capture(repository)
+        return (yield* git.tree.patch({ repository, from, to, maximumFileBytes: MAX_PATCH_BYTES })).trim()
+      }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { hash, error }), ""))),
+    ),
+
+    diffFull: Effect.fn("Snapshot.diffFull")((from, to) =>
+      Effect.gen(function* () {
+        const { repository } = yield* findRepository
+        const comparison = { repository, from: yield* treeOf(from), to: yield* treeOf(to) }
+        const differences = yield* git.tree.diff({
+          ...comparison,
+          paths: yield* changedFiles(comparison),
+          context: PATCH_CONTEXT_LINES,
+          maximumFileBytes: MAX_PATCH_BYTES,
+        })
+        return differences.map((difference): FileDiff.Info => {
+          const { path, additions, deletions, status } = difference
+          return { file: path, patch: filePatch(difference), additions, deletions, status }
+        })
+      }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { from, to, error }), []))),
+    ),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [Config.node, FSUtil.node, Git.node, Global.node],
+})
+export const use = serviceUse(Service)

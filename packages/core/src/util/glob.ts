@@ -1,5 +1,5 @@
 // Finds files by a pattern and matches paths against one.
-import { type GlobOptions, glob, globSync } from "glob"
+import { type GlobOptions, glob, globSync, type IgnoreLike } from "glob"
 import { minimatch } from "minimatch"
 
 export interface Options {
@@ -13,8 +13,27 @@ export interface Options {
   readonly include?: "file" | "all" | undefined
 }
 
+type Path = Parameters<NonNullable<IgnoreLike["childrenIgnored"]>>[0]
+
+/** Whether a link leads back to a folder that it lies in. Followed, it would never end. */
+const closesCircle = (path: Path) => {
+  if (!path.isSymbolicLink()) return false
+  const target = path.realpathSync()?.fullpath()
+  for (let folder = path.parent; target !== undefined && folder; folder = folder.parent) {
+    if (folder.realpathSync()?.fullpath() === target) return true
+  }
+  return false
+}
+
 const translate = ({ cwd = process.cwd(), absolute = false, dot = false, symlink, include }: Options) =>
-  ({ cwd, absolute, dot, follow: symlink ?? false, nodir: include !== "all" }) satisfies GlobOptions
+  ({
+    cwd,
+    absolute,
+    dot,
+    follow: symlink ?? false,
+    nodir: include !== "all",
+    ...(symlink && { ignore: { childrenIgnored: closesCircle } }),
+  }) satisfies GlobOptions
 
 export const scan = (pattern: string, options: Options = {}): Promise<Array<string>> =>
   glob(pattern, translate(options))

@@ -1,0 +1,185 @@
+// The agents of each project directory: working profiles with a prompt, a model and rules of their own, under which a
+// session runs. Seven are built in; the configuration changes them and adds more.
+import { join } from "node:path"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as Global from "@zodezidez/core/global"
+import { errorMessage } from "@zodezidez/core/util/error-format"
+import { realTarget } from "@zodezidez/core/util/real-path"
+import { JsonMap, optional } from "@zodezidez/schema/base"
+import * as ModelV2 from "@zodezidez/schema/model"
+import * as ProviderV2 from "@zodezidez/schema/provider"
+import * as PermissionV1 from "@zodezidez/schema/v1/permission"
+import { Context, Effect, Layer, Schema } from "effect"
+import * as Auth from "../auth/index.ts"
+import * as Config from "../config/config.ts"
+import * as InstanceState from "../effect/instance-state.ts"
+import { fromConfig } from "../permission/rules.ts"
+import * as Plugin from "../plugin/index.ts"
+import * as Provider from "../provider/provider.ts"
+import * as Skill from "../skill/index.ts"
+import * as Truncation from "../tool/output-limits.ts"
+import { builtInAgents, newAgent, plansFolder } from "./built-in.ts"
+import { applyConfig } from "./configured.ts"
+import { draft, type GeneratedAgent } from "./generate.ts"
+import { prompts } from "./prompts.ts"
+
+export { GeneratedAgent } from "./generate.ts"
+
+export const Info = Schema.Struct({
+  name: Schema.String,
+  description: optional(Schema.String),
+  /** A "subagent" is started by other agents, a "primary" one by the user, "all" by both. */
+  mode: Schema.Literals(["subagent", "primary", "all"]),
+  /** Built in. */
+  native: optional(Schema.Boolean),
+  /** Not offered to anybody, and never the default. */
+  hidden: optional(Schema.Boolean),
+  topP: optional(Schema.Finite),
+  temperature: optional(Schema.Finite),
+  color: optional(Schema.String),
+  permission: PermissionV1.Ruleset,
+  model: optional(Schema.Struct({ modelID: ModelV2.ID, providerID: ProviderV2.ID })),
+  variant: optional(Schema.String),
+  /** Takes the place of the prompt that suits the model's family. */
+  prompt: optional(Schema.String),
+  /** Model options. */
+  options: JsonMap,
+  /** The most model calls of one turn. */
+  steps: optional(Schema.Finite),
+}).annotate({ identifier: "Agent" })
+export type Info = typeof Info.Type
+
+export interface GenerateInput {
+  readonly description: string
+  /** Without it, the default model. */
+  readonly model?: Provider.ModelRef | undefined
+}
+
+export interface Interface {
+  /** Takes the key under which an agent is configured, or else its name. */
+  readonly get: (key: string) => Effect.Effect<Info | undefined>
+  /** All of them, hidden ones and subagents too: the default first, then by name. */
+  readonly list: () => Effect.Effect<ReadonlyArray<Info>>
+  /** The agent for those who have not chosen one. A configuration that leaves none is a defect. */
+  readonly defaultInfo: () => Effect.Effect<Info>
+  /** The default agent's name. */
+  readonly defaultAgent: () => Effect.Effect<string>
+  /** Drafts an agent from a description of what it is for. Fails with the error of the registry or of the provider. */
+  readonly generate: (input: GenerateInput) => Effect.Effect<GeneratedAgent, Error>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/Agent") {}
+
+/** Everything below a folder, as the rules of tools name it: they go by where a file really lies, past all links. */
+const contentsOf = (folder: string) =>
+  Effect.promise(async () => {
+    const real = await realTarget(folder).catch(() => folder)
+    return [...new Set([folder, real])].map((each) => join(each, "*"))
+  })
+
+const externalDirectory = (action: "allow" | "deny") => (pattern: string) => ({
+  permission: "external_directory",
+  pattern,
+  action,
+})
+
+/** Every agent may read the output that was too long for it, unless it is denied that very folder. */
+const withToolOutput = (agent: Info, patterns: ReadonlyArray<string>): Info => {
+  const isDenied = agent.permission.some(
+    ({ permission, pattern, action }) =>
+      permission === "external_directory" && pattern === Truncation.GLOB && action === "deny",
+  )
+  const rules = isDenied
+    ? patterns.filter((pattern) => pattern !== Truncation.GLOB).map(externalDirectory("deny"))
+    : patterns.map(externalDirectory("allow"))
+  return { ...agent, permission: [...agent.permission, ...rules] }
+}
+
+export const make = Effect.gen(function* () {
+  const auth = yield* Auth.Service
+  const config = yield* Config.Service
+  const plugin = yield* Plugin.Service
+  const provider = yield* Provider.Service
+  const skill = yield* Skill.Service
+
+  const state = yield* InstanceState.make(
+    Effect.fn("Agent.state")(function* ({ worktree }) {
+      const { agent: entries = {}, permission = {}, references, reference } = yield* config.get()
+      if (Object.keys(references ?? reference ?? {}).length > 0) {
+        yield* Effect.logWarning("project references are not supported yet, ignoring them")
+      }
+      const toolOutput = yield* contentsOf(Truncation.DIR)
+      const outside = yield* Effect.forEach([Global.Path.tmp, ...(yield* skill.dirs())], contentsOf)
+      const surroundings = {
+        worktree,
+        outside: [...toolOutput, ...outside.flat()],
+        plans: yield* contentsOf(plansFolder),
+        user: fromConfig(permission),
+      }
+      const agents = applyConfig(builtInAgents(surroundings), entries, (name) => newAgent(name, surroundings))
+      return new Map([...agents].map(([key, agent]) => [key, withToolOutput(agent, toolOutput)]))
+    }),
+  )
+
+  const find = (agents: ReadonlyMap<string, Info>, key: string) =>
+    agents.get(key) ?? [...agents.values()].find(({ name }) => name === key)
+
+  const get = Effect.fn("Agent.get")((key: string) => InstanceState.use(state, (agents) => find(agents, key)))
+
+  const list = Effect.fn("Agent.list")(function* () {
+    const agents = yield* InstanceState.get(state)
+    const { default_agent: first = "build" } = yield* config.get()
+    const rank = ({ name }: Info) => (name === first ? 0 : 1)
+    return [...agents.values()].sort((a, b) => rank(a) - rank(b) || (a.name < b.name ? -1 : Number(a.name > b.name)))
+  })
+
+  const defaultInfo = Effect.fn("Agent.defaultInfo")(function* () {
+    const agents = yield* InstanceState.get(state)
+    const { default_agent: chosen } = yield* config.get()
+    if (!chosen) {
+      const agent = [...agents.values()].find(({ mode, hidden }) => mode !== "subagent" && !hidden)
+      return agent ?? (yield* Effect.die(new Error("no primary visible agent found")))
+    }
+    const agent = find(agents, chosen)
+    const fault = !agent ? "not found" : agent.mode === "subagent" ? "is a subagent" : agent.hidden && "is hidden"
+    return agent && !fault ? agent : yield* Effect.die(new Error(`default agent "${chosen}" ${fault}`))
+  })
+
+  return Service.of({
+    get,
+    list,
+    defaultInfo,
+    defaultAgent: Effect.fn("Agent.defaultAgent")(() => Effect.map(defaultInfo(), ({ name }) => name)),
+    generate: Effect.fn("Agent.generate")(function* ({ description, model: chosen }) {
+      const { providerID, modelID } = chosen ?? (yield* provider.defaultModel())
+      const model = yield* provider.getModel(providerID, modelID)
+      const language = yield* provider.getLanguage(model)
+      const given = { system: [prompts.generate] }
+      const { system } = yield* plugin.trigger("experimental.chat.system.transform", { model }, given)
+      const names = (yield* list()).map(({ name }) => name)
+      const credentials = yield* auth.get(providerID)
+      const { experimental, username = "unknown" } = yield* config.get()
+      return yield* Effect.tryPromise({
+        try: (signal) =>
+          draft(
+            {
+              ...{ language, model, system, description, names },
+              takesInstructions: providerID === "openai" && credentials?.type === "oauth",
+              tracedUser: experimental?.openTelemetry ? username : undefined,
+            },
+            signal,
+          ),
+        catch: (error) => (error instanceof Error ? error : new Error(errorMessage(error))),
+      })
+    }),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [Auth.node, Config.node, Plugin.node, Provider.node, Skill.node],
+})
+export const use = serviceUse(Service)

@@ -1,0 +1,45 @@
+// What the configuration makes of the agents: it changes built-in ones, removes them and adds more.
+import { parse as parseModel } from "@zodezidez/core/model"
+import { mergeDeep } from "@zodezidez/core/util/merge"
+import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
+import { fromConfig, merge } from "../permission/rules.ts"
+import type { Info } from "./agent.ts"
+
+type Entries = NonNullable<ConfigV1.Info["agent"]>
+type Entry = Entries[string]
+
+const replaced = [
+  "variant",
+  "prompt",
+  "description",
+  "temperature",
+  "mode",
+  "color",
+  "hidden",
+  "name",
+  "steps",
+] as const
+
+/** The entry's rules come last, so that they win over those that the agent had. */
+const change = (agent: Info, entry: Entry): Info => ({
+  ...agent,
+  ...Object.fromEntries(replaced.flatMap((key) => (entry[key] === undefined ? [] : [[key, entry[key]]]))),
+  ...(entry.model !== undefined && { model: parseModel(entry.model) }),
+  ...(entry.top_p !== undefined && { topP: entry.top_p }),
+  options: mergeDeep(agent.options, entry.options ?? {}),
+  permission: merge(agent.permission, fromConfig(entry.permission ?? {})),
+})
+
+/** The agents by the keys under which the configuration knows them. An agent can have another name than its key. */
+export const applyConfig = (
+  builtIn: ReadonlyArray<Info>,
+  entries: Entries,
+  create: (name: string) => Info,
+): ReadonlyMap<string, Info> => {
+  const agents = new Map(builtIn.map((agent) => [agent.name, agent]))
+  for (const [key, entry] of Object.entries(entries)) {
+    if (entry.disable) agents.delete(key)
+    else agents.set(key, change(agents.get(key) ?? create(key), entry))
+  }
+  return agents
+}

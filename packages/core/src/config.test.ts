@@ -4,8 +4,8 @@ import { expect, it } from "vitest"
 import * as Config from "./config.ts"
 import * as LayerNode from "./effect/layer-node.ts"
 import { Path } from "./global.ts"
-import { writeFiles } from "./testing/git-repository.ts"
-import { locationAt, makeDirectory } from "./testing/location.ts"
+import { temporaryFolder, writeFiles } from "./testing/git-repository.ts"
+import { locationAt } from "./testing/location.ts"
 
 const entriesOf = (directory: string, project = directory) =>
   Config.Service.use((config) => config.entries()).pipe(
@@ -17,7 +17,7 @@ const shell = (name: string) => JSON.stringify({ shell: name })
 
 it("lists documents and directories from the outermost to the innermost", async () => {
   writeFiles(Path.config, { "zodezidez.json": shell("global") })
-  const root = makeDirectory({
+  const root = temporaryFolder({
     "repo/zodezidez.jsonc": `// comment\n${shell("root c")}`,
     "repo/.zodezidez/zodezidez.json": shell("root dir"),
     "repo/app/zodezidez.json": shell("app"),

@@ -161,9 +161,7 @@ const make = Effect.fnUntraced(function* (beforeRead?: Effect.Effect<void>) {
 
 const currentLocation = (context: Context.Context<never>): LocationSchema.Ref | undefined => {
   const location = Context.getOrUndefined(context, Location.Service)
-  if (!location) return undefined
-  const { directory, workspaceID } = location
-  return workspaceID ? { directory, workspaceID } : { directory }
+  return location && Location.toRef(location)
 }
 
 /** `beforeRead` runs before every read of a durable stream. */

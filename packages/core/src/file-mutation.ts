@@ -73,20 +73,13 @@ export const make = Effect.gen(function* () {
       )
     })
 
-  const unlessMissing = <A>(effect: Effect.Effect<A, Failure>) =>
-    Effect.catchIf(
-      effect,
-      (error) => FSUtil.hasReason(error, "NotFound"),
-      () => Effect.undefined,
-    )
-
   return Service.of({
     write: operation("write", (path, { content }) =>
       Effect.tap(fs.exists(path), () => fs.writeWithDirs(path, content)),
     ),
     writeTextPreservingBom: operation("writeTextPreservingBom", (path, { content }) =>
       Effect.gen(function* () {
-        const current = yield* unlessMissing(fs.readFile(path))
+        const current = yield* FSUtil.unlessMissing(fs.readFile(path))
         const text = content.replace(/^\uFEFF+/, "")
         const marked = text !== content || (current !== undefined && beginsWithMark(current))
         yield* fs.writeWithDirs(path, marked ? mark + text : text)
@@ -119,7 +112,7 @@ export const make = Effect.gen(function* () {
     ),
     remove: operation(
       "remove",
-      (path) => Effect.map(unlessMissing(Effect.as(fs.remove(path), true)), (removed) => removed ?? false),
+      (path) => Effect.map(FSUtil.unlessMissing(Effect.as(fs.remove(path), true)), (removed) => removed ?? false),
       "remove",
     ),
   })

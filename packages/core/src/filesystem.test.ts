@@ -8,12 +8,13 @@ import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as FileSystem from "./filesystem.ts"
-import { locationAt, makeDirectory } from "./testing/location.ts"
+import { temporaryFolder } from "./testing/git-repository.ts"
+import { locationAt } from "./testing/location.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)
 
-const outside = makeDirectory({ "secret.txt": "secret", "found.ts": "needle" })
-const root = makeDirectory({
+const outside = temporaryFolder({ "secret.txt": "secret", "found.ts": "needle" })
+const root = temporaryFolder({
   "b.txt": "b",
   "a.txt": "needle\n",
   ".env": "",
@@ -110,7 +111,7 @@ it.layer(layer, { excludeTestServices: true })("the files of a location", (it) =
 })
 
 it.effect("a new file is found by its name soon", () => {
-  const home = makeDirectory({ "src/first.ts": "", "src/deep/x.ts": "", ".hidden/first.ts": "" })
+  const home = temporaryFolder({ "src/first.ts": "", "src/deep/x.ts": "", ".hidden/first.ts": "" })
   return Effect.gen(function* () {
     const files = yield* FileSystem.Service
     const find = (query: string, type?: "file" | "directory") => Effect.map(files.find({ query, type }), paths)

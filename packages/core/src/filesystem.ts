@@ -27,8 +27,6 @@ export interface Interface extends FileSystemSearch.Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/FileSystem") {}
 
-const { compare } = new Intl.Collator()
-
 const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const search = yield* FileSystemSearch.Service
@@ -51,7 +49,7 @@ const make = Effect.gen(function* () {
         entries
           .filter((entry) => entry.type === type)
           .map(({ name }): Entry => ({ path: RelativePath.make(join(parent, name) + ending), type }))
-          .sort((a, b) => compare(a.path, b.path))
+          .sort((a, b) => a.path.localeCompare(b.path))
       return [...pick("directory", sep), ...pick("file", "")]
     }, Effect.orDie),
   })

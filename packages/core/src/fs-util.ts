@@ -62,6 +62,14 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/F
 /** Whether a platform failure has this reason. */
 export const hasReason = (error: Failure, reason: PlatformError.SystemErrorTag) => error.reason._tag === reason
 
+/** What an operation on a file gives, or undefined when there is no such file. */
+export const unlessMissing = <A, R>(effect: Effect.Effect<A, Failure, R>): Effect.Effect<A | undefined, Failure, R> =>
+  Effect.catchIf(
+    effect,
+    (error) => hasReason(error, "NotFound"),
+    () => Effect.undefined,
+  )
+
 const attempt = <A>(method: string, run: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => run(), catch: (cause) => new FileSystemError({ method, cause }) })
 

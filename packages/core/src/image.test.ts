@@ -5,7 +5,8 @@ import { describe, expect, it } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
 import { type Size, sizes } from "./image/resizer.ts"
 import * as Image from "./image.ts"
-import { locationAt, makeDirectory } from "./testing/location.ts"
+import { temporaryFolder } from "./testing/git-repository.ts"
+import { locationAt } from "./testing/location.ts"
 
 const plain = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 4, background: { r: 200, g: 0, b: 0, alpha: 0.5 } } })
@@ -27,7 +28,7 @@ const content = (bytes: Uint8Array | string, mime = "image/png") => ({
 const normalize = (image: ReturnType<typeof content>, ...documents: ReadonlyArray<object>) => {
   const names = ["zodezidez.json", "zodezidez.jsonc"]
   const files = documents.map((limits, index) => [names[index], JSON.stringify({ attachments: { image: limits } })])
-  const location = locationAt(makeDirectory(Object.fromEntries(files)))
+  const location = locationAt(temporaryFolder(Object.fromEntries(files)))
   return Image.Service.use((service) => service.normalize("image.png", image)).pipe(
     Effect.provide(LayerNode.compile(Image.node, [location])),
   )
@@ -67,6 +68,12 @@ describe("an image that does not fit is made smaller", () => {
     const limit = documents.map((each: { max_base64_bytes?: number }) => each.max_base64_bytes).at(-1)
     expect(result.content.length).toBeLessThanOrEqual(limit ?? 5_242_880)
   })
+})
+
+it("a translucent colour stays what it was", async () => {
+  const result = await Effect.runPromise(normalize(content(await plain(2400, 100).png().toBuffer())))
+  const pixel = await sharp(Buffer.from(result.content, "base64")).raw().toBuffer()
+  for (const [index, value] of [200, 0, 0, 128].entries()) expect(Math.abs(pixel[index]! - value)).toBeLessThan(3)
 })
 
 describe("an image is refused", () => {

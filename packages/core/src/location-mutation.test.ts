@@ -4,10 +4,11 @@ import { Effect } from "effect"
 import { describe, expect, it } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as LocationMutation from "./location-mutation.ts"
-import { locationAt, makeDirectory } from "./testing/location.ts"
+import { temporaryFolder } from "./testing/git-repository.ts"
+import { locationAt } from "./testing/location.ts"
 
-const outside = makeDirectory({ "file.txt": "", "deep/file.txt": "" })
-const home = makeDirectory({ "src/a.ts": "" })
+const outside = temporaryFolder({ "file.txt": "", "deep/file.txt": "" })
+const home = temporaryFolder({ "src/a.ts": "" })
 const location = join(home, "by-link")
 mkdirSync(join(home, "src/dir"))
 symlinkSync(join(home, "src"), location)

@@ -84,19 +84,10 @@ const make = Effect.gen(function* () {
           : new FSUtil.FileSystemError({ method: "realPath", cause }),
     })
 
-  const typeOf = (path: string) =>
-    fs.stat(path).pipe(
-      Effect.map(({ type }) => type),
-      Effect.catchIf(
-        (error) => FSUtil.hasReason(error, "NotFound"),
-        () => Effect.undefined,
-      ),
-    )
-
   /** The directory that a canonical path names or, failing that, the nearest one above it. */
   const directoryOf = Effect.fnUntraced(function* (canonical: string, path: string) {
     for (const folder of ancestors(canonical)) {
-      const type = yield* typeOf(folder)
+      const type = (yield* FSUtil.unlessMissing(fs.stat(folder)))?.type
       if (type === "Directory") return folder
       if (type !== undefined && folder !== canonical) break
     }

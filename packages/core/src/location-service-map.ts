@@ -18,5 +18,13 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/e
 
 export const node = LayerNode.unbound(Service, "global")
 
+/**
+ * For a service of a location that has work under way while no task asks for it: the location's services stay until the
+ * resulting effect is run, or the location is invalidated. Does nothing for services that stand outside a map.
+ */
+export const Keep = Context.Reference<Effect.Effect<Effect.Effect<void>>>("@zodezidez/KeepLocationServices", {
+  defaultValue: () => Effect.succeed(Effect.void),
+})
+
 export const get = (reference: Location.Ref) =>
   Layer.unwrap(Effect.map(Effect.service(Service), (map) => map.get(reference)))

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { ProjectID } from "@zodezidez/schema/project-id"
@@ -12,6 +13,7 @@ import * as LayerNode from "./effect/layer-node.ts"
 import * as Location from "./location.ts"
 import * as LocationServiceMap from "./location-service-map.ts"
 import { locationServiceMapBuilder } from "./location-services.ts"
+import * as Pty from "./pty.ts"
 import { repository } from "./testing/git-repository.ts"
 
 class Shared extends Context.Service<Shared, { readonly number: number }>()("test/Shared") {}
@@ -158,6 +160,31 @@ describe("the builder", () => {
     return Effect.gen(function* () {
       const location = yield* Effect.provide(Effect.service(Location.Service), LocationServiceMap.get({ directory }))
       expect(location).toMatchObject({ directory, project: { directory: path }, vcs: { store: `${path}/.git` } })
+    }).pipe(Effect.provide(build(LocationServiceMap.node, [[Database.node, Database.layerFromPath(":memory:")]])))
+  })
+
+  it.effect("keeps the services of a running terminal until it ends or the location is invalidated", () => {
+    const reference = { directory: AbsolutePath.make(repository().path) }
+    return Effect.gen(function* () {
+      const map = yield* LocationServiceMap.Service
+      const pty = <A, E>(use: (pty: Pty.Interface) => Effect.Effect<A, E>) =>
+        Effect.provide(Pty.Service.use(use), map.get(reference))
+      const start = pty((service) => service.create({ command: "/bin/sh", args: ["-c", "read x"] }))
+      const states = Effect.map(
+        pty((service) => service.list()),
+        (terminals) => terminals.map(({ status }) => status),
+      )
+      const { id } = yield* start
+      yield* TestClock.adjust("61 minutes")
+      expect(yield* states).toEqual(["running"])
+      yield* pty((service) => service.write(id, "\n"))
+      while ((yield* states).includes("running")) yield* Effect.promise(() => sleep(5))
+      yield* TestClock.adjust("61 minutes")
+      expect(yield* states).toEqual([])
+
+      yield* start
+      yield* map.invalidate(reference)
+      expect(yield* states).toEqual([])
     }).pipe(Effect.provide(build(LocationServiceMap.node, [[Database.node, Database.layerFromPath(":memory:")]])))
   })
 })

@@ -1,5 +1,5 @@
 // The services that every location has of its own, and how a location's set of them is built and released.
-import { Context, Effect, Layer, RcMap, Scope } from "effect"
+import { Context, Effect, Exit, Layer, RcMap, Scope } from "effect"
 import * as Config from "./config.ts"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as FileMutation from "./file-mutation.ts"
@@ -53,12 +53,27 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
     const sharedScope = yield* Scope.fork(yield* Effect.scope)
     let shared: Context.Context<never> | undefined
 
+    /** What the services of each location hold on their own set. */
+    const holds = new Map<string, Scope.Closeable>()
+    const keeper = (key: string): typeof LocationServiceMap.Keep.Service => {
+      const all = Scope.makeUnsafe()
+      holds.set(key, all)
+      return Effect.gen(function* () {
+        const hold = yield* Scope.fork(all)
+        yield* Effect.ignore(Scope.provide(RcMap.getOption(sets, key), hold))
+        // Not in the task of the service that lets go: this may end the service.
+        return Effect.asVoid(Effect.forkIn(Scope.close(hold, Exit.void), sharedScope))
+      })
+    }
+
     const build = Effect.fnUntraced(function* (reference: Location.Ref) {
       const bound = [...replacements, [Location.node, bind(reference)] as const]
       const { node, hoisted } = LayerNode.hoist(services, "global", bound)
       shared ??= yield* Layer.buildWithMemoMap(compile(hoisted), memoMap, sharedScope)
       const own = Layer.buildWithMemoMap(Layer.fresh(compile(node)), memoMap, yield* Effect.scope)
-      const set: Context.Context<LocationServices> = yield* Effect.provideContext(own, shared)
+      const set: Context.Context<LocationServices> = yield* own.pipe(
+        Effect.provideContext(Context.add(shared, LocationServiceMap.Keep, keeper(keyOf(reference)))),
+      )
       yield* Effect.logInfo("booting location services", {
         directory: reference.directory,
         workspaceID: reference.workspaceID,
@@ -81,7 +96,12 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
 
     return LocationServiceMap.Service.of({
       get: (reference) => Layer.effectContext(RcMap.get(sets, keyOf(reference))),
-      invalidate: (reference) => RcMap.invalidate(sets, keyOf(reference)),
+      invalidate: (reference) => {
+        const key = keyOf(reference)
+        const held = holds.get(key)
+        const forget = RcMap.invalidate(sets, key)
+        return held ? Effect.andThen(forget, Scope.close(held, Exit.void)) : forget
+      },
     })
   })
 

@@ -18,6 +18,10 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/L
 
 export const node = LayerNode.unbound(Service, "location")
 
+/** The part of a location that names it. */
+export const toRef = ({ directory, workspaceID }: Ref): Ref =>
+  workspaceID ? { directory, workspaceID } : { directory }
+
 const resolve = Effect.fnUntraced(function* ({ directory, workspaceID }: Ref) {
   const project = yield* Project.Service
   const { id, directory: root, vcs } = yield* project.resolve(directory)

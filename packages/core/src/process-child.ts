@@ -157,11 +157,20 @@ export const stop = Effect.fnUntraced(
   Effect.provideService(Clock.Clock, realClock),
 )
 
+/** How long a scope waits for a command that names no grace period of its own. */
+const patience = "3 seconds"
+
 /** What happens to a child when the scope that owns it closes. */
 export const release = (child: Child) =>
   Effect.gen(function* () {
-    if (!Deferred.isDoneUnsafe(child.ended)) return yield* stop(child, child.command.options)
+    const { options } = child.command
+    if (!Deferred.isDoneUnsafe(child.ended)) {
+      const stopped = stop(child, options)
+      if (options.forceKillAfter !== undefined) return yield* stopped
+      const kill = () => stop(child, { killSignal: "SIGKILL" })
+      return yield* Effect.timeoutOrElse(Effect.interruptible(stopped), { duration: patience, orElse: kill })
+    }
     const { code, orphans } = yield* Deferred.await(child.ended)
     // A command that succeeded may leave programs running; one that failed left them by accident.
-    if (code && orphans) yield* signal(child, (child.command.options.killSignal ?? "SIGTERM") as NodeJS.Signals)
-  }).pipe(Effect.ignore)
+    if (code && orphans) yield* signal(child, (options.killSignal ?? "SIGTERM") as NodeJS.Signals)
+  }).pipe(Effect.ignore, Effect.provideService(Clock.Clock, realClock))

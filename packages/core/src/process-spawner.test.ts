@@ -82,9 +82,12 @@ layer(compile(ProcessSpawner.node))((it) => {
   it.effect("ends a child that ignores the signal, with the background child it started", () =>
     Effect.gen(function* () {
       const script = "trap '' TERM; sleep 30 & echo $!; while :; do sleep 1; done"
-      const { pid, leader, waited } = yield* descendant(script, { forceKillAfter: 300 })
-      expect(waited).toBeGreaterThanOrEqual(290)
-      expect(yield* Effect.promise(() => Promise.all([isGone(leader), isGone(pid)]))).toEqual([true, true])
+      const grace = [{ forceKillAfter: 300 }, {}]
+      const ended = yield* Effect.forEach(grace, (options) => descendant(script, options), { concurrency: 2 })
+      for (const [index, { pid, leader, waited }] of ended.entries()) {
+        expect(waited).toBeGreaterThanOrEqual([290, 2900][index]!)
+        expect(yield* Effect.promise(() => Promise.all([isGone(leader), isGone(pid)]))).toEqual([true, true])
+      }
     }),
   )
 

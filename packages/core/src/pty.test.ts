@@ -5,9 +5,10 @@ import { Effect, Layer, Logger } from "effect"
 import { describe, expect, vi } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as Pty from "./pty.ts"
-import { locationAt, makeDirectory, recordEvents } from "./testing/location.ts"
+import { temporaryFolder } from "./testing/git-repository.ts"
+import { locationAt, recordEvents } from "./testing/location.ts"
 
-const directory = makeDirectory({ "zodezidez.json": '{"shell": "/bin/sh"}' })
+const directory = temporaryFolder({ "zodezidez.json": '{"shell": "/bin/sh"}' })
 
 const world = () => {
   const { events, replacement } = recordEvents()

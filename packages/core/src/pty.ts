@@ -6,6 +6,7 @@ import * as Config from "./config.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
 import * as Event from "./event.ts"
 import * as Location from "./location.ts"
+import * as LocationServiceMap from "./location-service-map.ts"
 import { Output } from "./pty/output.ts"
 import type { Disposable, Process } from "./pty/process.ts"
 import { type Callbacks, type End, Subscriber } from "./pty/subscriber.ts"
@@ -55,6 +56,8 @@ interface Terminal {
   readonly output: Output
   readonly subscribers: Set<Subscriber>
   readonly listeners: Array<Disposable>
+  /** Lets the services of the location end when nobody uses them. */
+  readonly letGo: Effect.Effect<void>
 }
 
 const terminalName = "xterm-256color"
@@ -85,9 +88,11 @@ const tearDown = (terminal: Terminal) => {
 const make = Effect.gen(function* () {
   const config = yield* Config.Service
   const events = yield* Event.Service
-  const { directory, workspaceID } = yield* Location.Service
-  const options = { location: workspaceID ? { directory, workspaceID } : { directory } }
+  const location = Location.toRef(yield* Location.Service)
+  const { directory } = location
+  const options = { location }
   const inBackground = yield* FiberSet.makeRuntime()
+  const keepServices = yield* LocationServiceMap.Keep
 
   const terminals = new Map<Schemas.ID, Terminal>()
   /** Oldest exit first. */
@@ -111,6 +116,7 @@ const make = Effect.gen(function* () {
     exited.delete(id)
     yield* Effect.logInfo("removing session", { id })
     tearDown(terminal)
+    yield* terminal.letGo
     yield* events.publish(Schemas.Event.Deleted, { id }, options)
   }, Effect.uninterruptible)
 
@@ -131,7 +137,7 @@ const make = Effect.gen(function* () {
       terminal.info = { ...terminal.info, status: "exited", exitCode }
       endSubscribers(terminal, { exitCode })
       exited.add(id)
-      inBackground(announceExit(id, exitCode))
+      inBackground(Effect.andThen(terminal.letGo, announceExit(id, exitCode)))
     }
     const onData = (chunk: string) => {
       for (const subscriber of subscribers) subscriber.data(chunk)
@@ -148,10 +154,13 @@ const make = Effect.gen(function* () {
     const cwd = input.cwd || directory
     yield* Effect.logInfo("creating session", { id, cmd: command, args, cwd })
 
-    const process = spawn(command, args, { name: terminalName, cwd, env: environment(childEnvironment(), input.env) })
+    const env = environment(childEnvironment(), input.env)
+    const letGo = yield* keepServices
+    const start = Effect.sync(() => spawn(command, args, { name: terminalName, cwd, env }))
+    const process = yield* Effect.onError(start, () => letGo)
     const title = input.title || `Terminal ${id.slice(-4)}`
     const info: Schemas.Info = { id, title, command, args, cwd, status: "running", pid: process.pid }
-    const terminal: Terminal = { info, process, output: new Output(), subscribers: new Set(), listeners: [] }
+    const terminal: Terminal = { info, process, output: new Output(), subscribers: new Set(), listeners: [], letGo }
     terminals.set(id, terminal)
     listen(terminal)
     yield* events.publish(Schemas.Event.Created, { info }, options)

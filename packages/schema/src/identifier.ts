@@ -8,9 +8,17 @@ const randomLength = 14
 const wrap = 2 ** 36
 const field = 2 ** 48
 
+// Asking for random bytes costs the same for many as for few.
+const pool = new Uint8Array(randomLength * 128)
+let used = pool.length
+
 const random = () => {
+  if (used === pool.length) {
+    crypto.getRandomValues(pool)
+    used = 0
+  }
   let text = ""
-  for (const byte of crypto.getRandomValues(new Uint8Array(randomLength))) text += alphabet[byte % alphabet.length]
+  for (const end = used + randomLength; used < end; used++) text += alphabet[pool[used]! % alphabet.length]
   return text
 }
 

@@ -58,6 +58,14 @@ describe("setValue", () => {
       undefined,
       lines("{", '  "a": 1 // one', "}"),
     ],
+    [
+      "removes the comma that begins the next line",
+      lines("{", '    "a": 1', '  , "b": 2', "}"),
+      ["a"],
+      undefined,
+      lines("{", '   "b": 2', "}"),
+    ],
+    ["removes the last key with the comma after it", '{"a": 1, "b": 2, }', ["b"], undefined, '{"a": 1,  }'],
     ["removes a key between others", '{"a": 1, "b": 2, "c": 3}', ["b"], undefined, '{"a": 1, "c": 3}'],
     ["has nothing to remove", '{"a": 1}', ["a", "b"], undefined, '{"a": 1}'],
   ])("%s", (_, text, path, value, expected) => {

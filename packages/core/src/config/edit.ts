@@ -1,6 +1,6 @@
 // Changes values of a configuration text and leaves the rest as its author wrote it: comments, layout, and the
 // references that stand for secrets.
-import { applyEdits, type Edit, type Node, parseTree } from "jsonc-parser"
+import { applyEdits, createScanner, type Edit, type Node, parseTree } from "jsonc-parser"
 import { isPlainObject } from "../util/merge.ts"
 
 type Keys = ReadonlyArray<string>
@@ -72,19 +72,28 @@ const insertion = ({ text, outline }: Source, object: Node, key: string, value: 
     : [{ offset: end, length: 0, content: `${content},` }]
 }
 
-/** Takes the comment beside the property with it. */
+/** Takes the comment beside the property with it, and one comma: the one after it or, without that, the one before. */
 const removal = ({ text, outline }: Source, siblings: ReadonlyArray<Node>, property: Node): Array<Edit> => {
   const index = siblings.indexOf(property)
   const [previous, next] = [siblings[index - 1], siblings[index + 1]]
-  const { comma, end } = restOfLine(outline, endOf(property))
+  const { end } = restOfLine(outline, endOf(property))
   const newline = /^[ \t]*\r?\n/.exec(text.slice(end))?.[0]
-  const edit =
+  const [from, to] =
     beginsLine(text, property.offset) && newline !== undefined
-      ? range(lineStart(text, property.offset), end + newline.length)
-      : range(property.offset, next?.offset ?? endOf(property))
-  // The comma before the last property separates nothing any more.
-  const separator = previous && !next && comma === undefined ? restOfLine(outline, endOf(previous)).comma : undefined
-  return separator === undefined ? [edit] : [range(separator, separator + 1), edit]
+      ? [lineStart(text, property.offset), end + newline.length]
+      : [property.offset, next?.offset ?? endOf(property)]
+  const comma = commaAfter(outline, property) ?? (previous && commaAfter(outline, previous))
+  const isOutside = comma !== undefined && (comma < from || comma >= to)
+  return [range(from, to), ...(isOutside ? [range(comma, comma + 1)] : [])]
+}
+
+/** Some authors put it on the next line. */
+const commaAfter = (outline: string, node: Node) => {
+  const scanner = createScanner(outline, true)
+  scanner.setPosition(endOf(node))
+  scanner.scan()
+  const offset = scanner.getTokenOffset()
+  return outline[offset] === "," ? offset : undefined
 }
 
 const range = (offset: number, end: number): Edit => ({ offset, length: end - offset, content: "" })

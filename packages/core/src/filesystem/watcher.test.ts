@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs"
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { AbsolutePath } from "@zodezidez/schema/base"
@@ -6,7 +6,7 @@ import { Effect, Exit, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
 import * as LayerNode from "../effect/layer-node.ts"
-import { repository } from "../testing/git-repository.ts"
+import { repository, temporaryFolder } from "../testing/git-repository.ts"
 import { locationAt, recordEvents } from "../testing/location.ts"
 import * as NativeWatcher from "./native-watcher.ts"
 import * as FileWatcher from "./watcher.ts"
@@ -20,11 +20,14 @@ const changes = (root: string, run: () => void, expected: ReadonlyArray<string>)
   const layer = LayerNode.compile(FileWatcher.node, [replacement, locationAt(root, { vcs })])
   const seen = () => events.map(({ data }) => data as { file: string; event: string })
   const probe = join(root, ".git", "HEAD")
+  const draft = join(temporaryFolder(), "HEAD")
   const wait = (condition: () => void) => Effect.promise(() => vi.waitFor(condition, { timeout: 10_000 }))
   return Effect.gen(function* () {
     // The watching has begun once a change is noticed.
     yield* wait(() => {
-      writeFileSync(probe, "ref: refs/heads/probe\n")
+      // In one step, as Git does it: with half a HEAD this would be no repository.
+      writeFileSync(draft, "ref: refs/heads/probe\n")
+      renameSync(draft, probe)
       expect(seen()).not.toEqual([])
     })
     events.length = 0

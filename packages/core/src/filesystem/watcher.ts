@@ -22,7 +22,8 @@ const kinds = { create: "add", update: "change", delete: "unlink" } as const
 
 const start = Effect.gen(function* () {
   if (yield* Flag.ZODEZIDEZ_EXPERIMENTAL_DISABLE_FILEWATCHER) return
-  const { directory, workspaceID, vcs } = yield* Location.Service
+  const here = yield* Location.Service
+  const { directory, vcs } = here
   const { platform } = process
   const backend = NativeWatcher.backend(platform)
   if (!backend) return yield* Effect.logError("watcher backend not supported", { directory, platform })
@@ -33,7 +34,7 @@ const start = Effect.gen(function* () {
 
   const events = yield* Event.Service
   const inBackground = yield* FiberSet.makeRuntime()
-  const location = workspaceID ? { directory, workspaceID } : { directory }
+  const location = Location.toRef(here)
   const announce = (changes: ReadonlyArray<Change>) => {
     for (const { type, path: file } of changes) {
       inBackground(events.publish(FileSystemWatcher.Event.Updated, { file, event: kinds[type] }, { location }))

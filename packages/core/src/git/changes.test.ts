@@ -5,7 +5,7 @@ import { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import { compile } from "../effect/layer-node.ts"
 import * as Git from "../git.ts"
-import { at, type Files, repository, temporaryFolder } from "../testing/git-repository.ts"
+import { at, type Files, repository, temporaryFolder, writeAtOnce } from "../testing/git-repository.ts"
 
 /** A repository and a second worktree of it. */
 const twoWorktrees = Effect.fnUntraced(function* (files: Files) {
@@ -25,6 +25,7 @@ const habits = `[diff]
 	external = false
 	noprefix = true
 	relative = true
+	context = 0
 [color]
 	ui = always
 [apply]
@@ -45,14 +46,14 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "sub/old.txt": Buffer.concat([cyrillic, Buffer.from("end  \n")]),
         "sub/gone": "x",
         "sub/moved": "some text\nthat is long\nenough\n",
-        "elsewhere/[id].ts": "1\n",
+        "elsewhere/[id].ts": "1\n2\n3\n",
         binary: "\0",
       })
       const changed: Files = {
         "sub/old.txt": Buffer.concat([cyrillic, cyrillic, Buffer.from("end \t \n")]),
         "sub/новый.txt": cyrillic,
         "sub/empty": "",
-        "elsewhere/[id].ts": "2\n",
+        "elsewhere/[id].ts": "1\nx\n3\n",
         binary: Buffer.from([0, 1, 0xff]),
       }
       source.write(changed)
@@ -114,6 +115,15 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       expect(existsSync(join(source.path, "[a]/inner/work"))).toBe(true)
       yield* git.change.discard({ ...place, index: "reset", untracked: "preserve" })
       expect(source.text("[a]/staged")).toBe("1\n")
+    }),
+  )
+
+  it.effect("notices a change from the second in which the index was written", () =>
+    Effect.gen(function* () {
+      const { git, source, from } = yield* twoWorktrees({ file: "1" })
+      writeAtOnce(source, "file", "2")
+      const patch = yield* git.change.capture({ repository: from, path: source.path })
+      expect(Buffer.from(patch).toString()).toContain("+2")
     }),
   )
 

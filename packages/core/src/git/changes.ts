@@ -6,6 +6,7 @@ import * as FSUtil from "../fs-util.ts"
 import type { Interface } from "../git.ts"
 import type { RunResult } from "../process.ts"
 import { realTarget } from "../util/real-path.ts"
+import { copyIndex } from "./index-copy.ts"
 import { complaint, type Git, items, type Options, toInput } from "./runner.ts"
 import { ChangeSet, PatchError, type Repository } from "./schema.ts"
 
@@ -51,13 +52,8 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
       const untracked = items(stdout, "latin1").filter((name) => !name.endsWith("/"))
       // In a copy of the index the new files can be announced, so that one patch has everything.
       const index = join(yield* Effect.mapError(fs.makeTempDirectoryScoped({ prefix: "changes-" }), failed), "index")
-      yield* fs.copyFile(join(repository.gitDirectory, "index"), index).pipe(
-        Effect.catchIf(
-          (error) => FSUtil.hasReason(error, "NotFound"),
-          () => Effect.void,
-        ),
-        Effect.mapError(failed),
-      )
+      const original = join(repository.gitDirectory, "index")
+      yield* copyIndex(fs, original, index).pipe(FSUtil.unlessMissing, Effect.mapError(failed))
       const options = { repository, env: { GIT_INDEX_FILE: index } }
       if (untracked.length > 0) {
         yield* run(

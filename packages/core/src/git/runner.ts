@@ -60,6 +60,7 @@ const settingsOf: Readonly<Record<string, ReadonlyArray<string>>> = {
     "diff.dstPrefix=b/",
     "diff.relative=false",
     "diff.submodule=short",
+    "diff.context=3",
     "diff.interHunkContext=0",
     "diff.suppressBlankEmpty=false",
   ],

@@ -5,6 +5,7 @@ import type { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import type { Interface } from "../git.ts"
+import { copyIndex } from "./index-copy.ts"
 import { onRepository } from "./operation.ts"
 import { type Git, items } from "./runner.ts"
 import { OperationError, Repository } from "./schema.ts"
@@ -82,7 +83,7 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock): Interf
       )
     })
 
-    yield* fs.copyFile(join(seed.gitDirectory, "index"), index).pipe(
+    yield* copyIndex(fs, join(seed.gitDirectory, "index"), index).pipe(
       Effect.andThen(correct),
       Effect.catch(() => Effect.ignore(fs.remove(index, { force: true }))),
     )

@@ -15,7 +15,7 @@ import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import { compile } from "../effect/layer-node.ts"
 import * as Git from "../git.ts"
-import { type Files, repository, temporaryFolder } from "../testing/git-repository.ts"
+import { type Files, repository, temporaryFolder, writeAtOnce } from "../testing/git-repository.ts"
 import { correction } from "./snapshot-repository.ts"
 
 const paths = (...names: ReadonlyArray<string>) => names as unknown as ReadonlyArray<RelativePath>
@@ -72,6 +72,18 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       const restored = yield* capture()
       project.write({ "[id].ts": "3", "i.ts": "3" })
       expect(yield* files(restored, yield* capture("[id].ts"))).toEqual(["[id].ts"])
+    }),
+  )
+
+  it.effect("starts with what the files hold, also when they changed as the project's index was written", () =>
+    Effect.gen(function* () {
+      const project = repository({ file: "1" })
+      writeAtOnce(project, "file", "2")
+      const { capture, restore } = yield* recorded(project)
+      const first = yield* capture()
+      project.write({ file: "3" })
+      yield* restore(first, "file")
+      expect(project.text("file")).toBe("2")
     }),
   )
 

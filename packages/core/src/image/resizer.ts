@@ -97,17 +97,19 @@ export const fit = async (content: string, limits: Limits): Promise<Outcome> => 
     if (!limits.auto_resize) return tooLarge
 
     const candidates = sizes(from, limits)
-    const pixels = (image: Sharp, size: Size) =>
-      image
-        .resize({ ...size, fit: "fill", kernel: "lanczos3" })
-        .raw()
-        .toBuffer({ resolveWithObject: true })
+    const resize = async (image: Sharp, size: Size) => {
+      const resized = image.resize({ ...size, fit: "fill", kernel: "lanczos3" }).raw()
+      const { data, info } = await resized.toBuffer({ resolveWithObject: true })
+      // What else the codec tells of the pixels is how it worked, not how they are.
+      const { width, height, channels } = info
+      return () => sharp(data, { raw: { width, height, channels } })
+    }
     // The smaller ones are made from the first, so that a large image is decoded once.
-    const first = await pixels(open(), candidates[0]!)
+    const first = await resize(open(), candidates[0]!)
     for (const to of candidates) {
-      const { data, info: raw } = await pixels(sharp(first.data, { raw: first.info }), to)
+      const image = await resize(first(), to)
       for (const { mime, encode } of encodings) {
-        const result = await encode(sharp(data, { raw })).toBuffer()
+        const result = await encode(image()).toBuffer()
         if (base64Length(result.length) > limits.max_base64_bytes) continue
         return { type: "resized", mime, content: result.toString("base64"), from, to }
       }

@@ -22,3 +22,9 @@ it.each([1, 4000, 1_000_000, 3_000_000])("keeps the newest output, in chunks of 
     expect(output.since(position) === expected, `from ${position}`).toBe(true)
   }
 })
+
+it("does not begin with half a character", () => {
+  const output = new Output()
+  output.append(`😀${"x".repeat(BUFFER_LIMIT - 1)}`)
+  expect(output.since() === "x".repeat(BUFFER_LIMIT - 1)).toBe(true)
+})

@@ -6,6 +6,8 @@ export const BUFFER_LIMIT = 2 * 1024 * 1024
 // Joining small chunks keeps the list short; whole pieces are dropped from its front.
 const pieceSize = 64 * 1024
 
+const isLowSurrogate = (unit: number) => (unit & 0xfc00) === 0xdc00
+
 export class Output {
   private readonly pieces: Array<string> = []
   private kept = 0
@@ -33,6 +35,9 @@ export class Output {
     if (position === -1) return ""
     const from = Number.isSafeInteger(position) ? Math.max(position!, 0) : 0
     const wanted = Math.min(this.written - from, this.kept, BUFFER_LIMIT)
-    return wanted > 0 ? this.pieces.join("").slice(-wanted) : ""
+    if (wanted <= 0) return ""
+    const text = this.pieces.join("").slice(-wanted)
+    // What is left of a character whose first half is gone.
+    return isLowSurrogate(text.charCodeAt(0)) ? text.slice(1) : text
   }
 }

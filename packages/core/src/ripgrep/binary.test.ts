@@ -91,10 +91,6 @@ it("says what is missing without a source, and looks again on the next call", as
   expect(second).toBe(installed)
 })
 
-it("unpacks a zip archive through PowerShell, whatever its path holds", () => {
-  const find = (name: string) => (name === "pwsh.exe" ? "C:\\pwsh.exe" : undefined)
-  const [program, args] = RipgrepBinary.unpacking("C:\\it's\\rg.zip", "C:\\it's", find)
-  expect(program).toBe("C:\\pwsh.exe")
-  expect(args.at(-1)).toContain("-LiteralPath 'C:\\it''s\\rg.zip' -DestinationPath 'C:\\it''s' -Force")
+it("knows no release for some platforms", () => {
   expect(() => RipgrepBinary.release("ia32-linux")).toThrow("unsupported platform for ripgrep: ia32-linux")
 })

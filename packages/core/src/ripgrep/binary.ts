@@ -10,6 +10,7 @@ import * as Platform from "../effect/app-node-platform.ts"
 import * as FSUtil from "../fs-util.ts"
 import { Path } from "../global.ts"
 import * as AppProcess from "../process.ts"
+import { expandArchive } from "../util/archive.ts"
 import { which } from "../util/which.ts"
 
 const version = "15.1.0"
@@ -36,16 +37,6 @@ export const release = (key: string) => {
   if (!row) throw new Error(`unsupported platform for ripgrep: ${key}`)
   const folder = `ripgrep-${version}-${row.target}`
   return { archive: `${folder}.${row.type}`, folder, executable: key.endsWith("-win32") ? "rg.exe" : "rg" }
-}
-
-const powershell = (path: string) => `'${path.replaceAll("'", "''")}'`
-
-/** The program and the arguments that unpack an archive into a folder. */
-export const unpacking = (archive: string, folder: string, find = which): [string, Array<string>] => {
-  if (!archive.endsWith(".zip")) return ["tar", ["-xzf", archive, "-C", folder]]
-  const script = `$global:ProgressPreference = 'SilentlyContinue'; Expand-Archive -LiteralPath ${powershell(archive)} -DestinationPath ${powershell(folder)} -Force`
-  const program = find("powershell.exe") ?? find("pwsh.exe") ?? "powershell.exe"
-  return [program, ["-NoProfile", "-NonInteractive", "-Command", script]]
 }
 
 // Several times the size of any release.
@@ -96,7 +87,9 @@ export const make = Effect.gen(function* () {
     const temporary = yield* fs.makeTempDirectoryScoped({ directory: Path.bin, prefix: "ripgrep-" })
     const file = join(temporary, archive)
     yield* fs.writeFile(file, content)
-    const [program, args] = unpacking(file, temporary)
+    const [program, ...args] = archive.endsWith(".zip")
+      ? expandArchive(file, temporary)
+      : ["tar", "-xzf", file, "-C", temporary]
     const { exitCode, stdout, stderr } = yield* process.run(ChildProcess.make(program, args, { stdin: "ignore" }))
     if (exitCode !== 0) {
       const detail = stderr.toString().trim() || stdout.toString().trim()

@@ -1,5 +1,5 @@
-// What tests of a location's services need: a directory with files in it, the location over it, and an event service
-// that writes down what is published.
+// What tests of a location's services need: a location over a directory, and an event service that writes down what is
+// published.
 import { AbsolutePath } from "@zodezidez/schema/base"
 import type { Envelope } from "@zodezidez/schema/event"
 import { ProjectID } from "@zodezidez/schema/project-id"
@@ -7,14 +7,6 @@ import { Effect, Layer } from "effect"
 import type * as LayerNode from "../effect/layer-node.ts"
 import * as Event from "../event.ts"
 import * as Location from "../location.ts"
-import { type Files, temporaryFolder, writeFiles } from "./git-repository.ts"
-
-/** A new directory with these files, by their paths. */
-export const makeDirectory = (files: Files = {}) => {
-  const root = temporaryFolder()
-  writeFiles(root, files)
-  return root
-}
 
 interface Place {
   /** The root of the project; the location's own directory unless given. */

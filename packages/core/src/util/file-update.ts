@@ -5,20 +5,12 @@ import { open, readFile, rename, rm, stat } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { Effect } from "effect"
 import * as KeyedMutex from "./keyed-mutex.ts"
+import { unlessMissing } from "./missing.ts"
 import { realTarget } from "./real-path.ts"
 
 export interface WriteOptions {
   /** The file's mode from the moment it exists. Without it, an existing file keeps the mode it has. */
   readonly mode?: number | undefined
-}
-
-const unlessMissing = async <A>(value: Promise<A>) => {
-  try {
-    return await value
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined
-    throw error
-  }
 }
 
 /** Replaces a file by a complete new one. A symbolic link stays; the file that it names is replaced. */

@@ -11,9 +11,11 @@ import * as Flock from "./flock.ts"
 const folder = () => mkdtempSync(join(tmpdir(), "locks-"))
 const metadata = (dir: string) => join(dir, readdirSync(dir)[0]!, "meta.json")
 
+const staleMs = 2000
+
 const contender = (dir: string, rounds: number) => {
   const script = join(import.meta.dirname, "flock.contender.ts")
-  const child = spawn(process.execPath, [script, dir, "2000", String(rounds)])
+  const child = spawn(process.execPath, [script, dir, String(staleMs), String(rounds)])
   onTestFinished(() => void child.kill("SIGKILL"))
   const exited = once(child, "exit")
   return { child, output: text(child.stdout), problems: text(child.stderr), exited }
@@ -22,7 +24,7 @@ const contender = (dir: string, rounds: number) => {
 describe("between processes", () => {
   it("one works while the others wait", async () => {
     const dir = folder()
-    const lock = await Flock.acquire("shared", { dir })
+    const lock = await Flock.acquire("shared", { dir, staleMs })
     const others = [contender(dir, 10), contender(dir, 10)]
     await Promise.all(others.map(({ child }) => once(child.stderr, "data")))
     const released = Date.now()

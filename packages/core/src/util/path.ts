@@ -2,6 +2,7 @@
 import { realpathSync } from "node:fs"
 import { posix, win32 } from "node:path"
 import mime from "mime-types"
+import { isMissing } from "./missing.ts"
 
 const system = process.platform
 const rules = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
@@ -29,7 +30,7 @@ const real = (path: string) => {
   try {
     return realpathSync.native(path)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return path
+    if (isMissing(error)) return path
     throw error
   }
 }

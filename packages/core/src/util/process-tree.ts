@@ -36,5 +36,5 @@ const drainTime = 100
 export const closePipes = (child: Pick<ChildProcess, "stdio">) => {
   setTimeout(() => {
     for (const stream of child.stdio) stream?.destroy()
-  }, drainTime).unref()
+  }, drainTime)
 }

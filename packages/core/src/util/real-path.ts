@@ -1,9 +1,8 @@
 // Where a path really leads: links resolved, also for a file that does not exist yet.
 import { lstat, readlink, realpath } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
+import { isMissing, unlessMissing } from "./missing.ts"
 import { contains } from "./path.ts"
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT"
 
 // As many links as the operating system follows before it calls them a loop.
 const maximumLinks = 40
@@ -26,14 +25,8 @@ export const realTarget = async (path: string, links = 0): Promise<string> => {
   return realTarget(resolve(dirname(own), target), links + 1)
 }
 
-const readLink = async (path: string) => {
-  try {
-    return (await lstat(path)).isSymbolicLink() ? await readlink(path) : undefined
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
-}
+const readLink = (path: string) =>
+  unlessMissing(lstat(path).then((info) => (info.isSymbolicLink() ? readlink(path) : undefined)))
 
 /** Whether a path lies in a folder once the links of both are resolved. */
 export const reallyContains = async (folder: string, path: string) =>

@@ -1,0 +1,172 @@
+// One streaming call of a language model for the session engine, from the finished request to a stream of events.
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { errorMessage } from "@zodezidez/core/util/error-format"
+import type { LLMEvent } from "@zodezidez/llm/schema/events"
+import type { SessionID } from "@zodezidez/schema/session-id"
+import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
+import type * as SessionV1 from "@zodezidez/schema/v1/session"
+import type { ModelMessage, ToolCallRepairFunction, ToolSet } from "ai"
+import { Context, Effect, Layer, Stream } from "effect"
+import type * as Agent from "../agent/agent.ts"
+import * as Auth from "../auth/index.ts"
+import * as EffectBridge from "../effect/bridge.ts"
+import * as RuntimeFlags from "../effect/runtime-flags.ts"
+import * as Plugin from "../plugin/index.ts"
+import { HeaderTimeoutError, ResponseStreamError } from "../provider/error.ts"
+import * as Provider from "../provider/provider.ts"
+import * as ProviderTransform from "../provider/transform.ts"
+import { adapterState, toLLMEvents } from "./llm/ai-sdk.ts"
+import { INVALID_TOOL, middleware } from "./llm/middleware.ts"
+import * as LLMRequestPrep from "./llm/request.ts"
+import { ToolRuns } from "./llm/tool-runs.ts"
+
+export { OUTPUT_TOKEN_MAX } from "../provider/transform.ts"
+export { hasToolCalls } from "./llm/request.ts"
+
+export interface StreamInput {
+  /** The user message that is being answered. */
+  readonly user: SessionV1.User
+  readonly sessionID: SessionID
+  readonly parentSessionID?: SessionID | undefined
+  readonly model: Provider.Model
+  readonly agent: Agent.Info
+  /** The session's own rules; they come after the agent's. */
+  readonly permission?: PermissionV1.Ruleset | undefined
+  /** Stands between the agent's prompt and the one of the user message. */
+  readonly system: ReadonlyArray<string>
+  readonly messages: ReadonlyArray<ModelMessage>
+  readonly tools: ToolSet
+  readonly toolChoice?: "auto" | "required" | "none" | undefined
+  /** A side task, such as a title, that needs little thought. */
+  readonly small?: boolean | undefined
+  /** How often the SDK may repeat a request that fails. Steps of a session have a retry policy of their own. */
+  readonly retries?: number | undefined
+}
+
+export interface Interface {
+  /**
+   * Fails with whatever the call failed with. A tool starts once its call has been read and dealt with. Closing the
+   * stream cancels the request and tells the tools that still run to stop.
+   */
+  readonly stream: (input: StreamInput) => Stream.Stream<LLMEvent, unknown>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/LLM") {}
+
+const make = Effect.gen(function* () {
+  const auth = yield* Auth.Service
+  const providers = yield* Provider.Service
+  const plugin = yield* Plugin.Service
+  const flags = yield* RuntimeFlags.Service
+
+  const run = Effect.fn("LLM.run")(function* (input: StreamInput, abortSignal: AbortSignal) {
+    const { agent, model, retries = 0, sessionID, small = false, toolChoice } = input
+    const { providerID, id: modelID } = model
+    const call = {
+      providerID,
+      modelID,
+      "session.id": sessionID,
+      small: String(small),
+      agent: agent.name,
+      mode: agent.mode,
+    }
+    yield* Effect.logInfo("stream", call)
+
+    const [sdk, language, provider, credential] = yield* Effect.all(
+      [Effect.promise(loadSDK), providers.getLanguage(model), providers.getProvider(providerID), auth.get(providerID)],
+      { concurrency: "unbounded" },
+    )
+    if (!provider) return yield* new Provider.ProviderModelNotFoundError({ providerID, modelID })
+    const prepared = yield* LLMRequestPrep.prepare({ ...input, provider, auth: credential, plugin, flags })
+    const { params, headers, messages, messageTransformOptions } = prepared
+
+    const runtime = { "llm.runtime": "ai-sdk", "llm.provider": providerID, "llm.model": modelID }
+    if (flags.experimentalNativeLlm) {
+      const reason = "this server has no native runtime yet"
+      yield* Effect.logInfo("llm runtime selected", { ...runtime, "llm.native_unsupported_reason": reason })
+      yield* Effect.logInfo("native runtime unavailable, using the SDK", { ...call, reason })
+    } else yield* Effect.logInfo("llm runtime selected", runtime)
+
+    const { fork } = yield* EffectBridge.make()
+    const runs = new ToolRuns()
+    const tools = runs.wrap(prepared.tools)
+    const { temperature, topP, topK, maxOutputTokens } = params
+    const { fullStream } = sdk.streamText({
+      model: sdk.wrapLanguageModel({ model: language, middleware: middleware(model, messageTransformOptions) }),
+      // The SDK checks each message of a prompt, which takes long in a long session. Those of a step it takes as they are.
+      prompt: "",
+      prepareStep: () => ({ messages }),
+      tools,
+      ...(toolChoice && { toolChoice }),
+      ...(temperature !== undefined && { temperature }),
+      ...(topP !== undefined && { topP }),
+      ...(topK !== undefined && { topK }),
+      ...(maxOutputTokens !== undefined && { maxOutputTokens }),
+      providerOptions: ProviderTransform.providerOptions(model, params.options),
+      headers,
+      abortSignal,
+      maxRetries: retries,
+      // The adapter reads what Copilot bills from them.
+      includeRawChunks: providerID.includes("github-copilot"),
+      experimental_repairToolCall: repairToolCall(tools),
+      // Requests can hold many images.
+      experimental_include: { requestBody: false },
+      onError: ({ error }) => void fork(Effect.logError("stream error", { ...call, error: errorMessage(error) })),
+    })
+    return runs.read(fullStream)
+  })
+
+  return Service.of({
+    stream: (input) =>
+      Stream.unwrap(
+        Effect.gen(function* () {
+          const controller = yield* Effect.acquireRelease(
+            Effect.sync(() => new AbortController()),
+            (controller) => Effect.sync(() => controller.abort()),
+          )
+          const parts = yield* run(input, controller.signal)
+          const state = adapterState()
+          return Stream.fromAsyncIterable(parts, (error) => error).pipe(
+            Stream.mapEffect((part) => toLLMEvents(state, part)),
+            Stream.flattenIterable,
+            Stream.mapError(connectionFailure),
+          )
+        }),
+      ),
+  })
+})
+
+/** The first call loads it, not the server's start. */
+const loadSDK = () => {
+  // It would write to the console.
+  globalThis.AI_SDK_LOG_WARNINGS = false
+  return import("ai")
+}
+
+/** Models write the names of tools in capitals, or make up tools. */
+const repairToolCall =
+  (tools: ToolSet): ToolCallRepairFunction<ToolSet> =>
+  async ({ toolCall, error }) => {
+    const toolName = toolCall.toolName.toLowerCase()
+    if (toolName !== toolCall.toolName && Object.hasOwn(tools, toolName)) return { ...toolCall, toolName }
+    return {
+      ...toolCall,
+      toolName: INVALID_TOOL,
+      input: JSON.stringify({ tool: toolCall.toolName, error: error.message }),
+    }
+  }
+
+/** The SDK's packages put errors of their own, marked as final, around those of the connection. */
+const connectionFailure = (error: unknown): unknown => {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    if (cause instanceof ResponseStreamError || cause instanceof HeaderTimeoutError) return cause
+  }
+  return error
+}
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [Auth.node, Provider.node, Plugin.node, RuntimeFlags.node],
+})

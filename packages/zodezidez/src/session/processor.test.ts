@@ -1,0 +1,429 @@
+import { it } from "@effect/vitest"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import type * as SessionV1 from "@zodezidez/schema/v1/session"
+import { jsonSchema, type ToolSet, tool } from "ai"
+import { Clock, Duration, Effect, Fiber, Layer, Logger, Stream } from "effect"
+import { afterEach, beforeEach, describe, expect, vi } from "vitest"
+import { type Frame, GlobalBus } from "../bus/global.ts"
+import * as Permission from "../permission/index.ts"
+import * as Provider from "../provider/provider.ts"
+import * as ModelServer from "../provider/testing-server.ts"
+import * as Snapshot from "../snapshot/index.ts"
+import * as LLM from "./llm.ts"
+import * as SessionProcessor from "./processor.ts"
+import * as Session from "./session.ts"
+import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
+import { scripted, type World } from "./testing-model.ts"
+
+let models: ModelServer.ModelServer
+let frames: Array<Frame>
+const listen = (frame: Frame) => void frames.push(frame)
+beforeEach(async () => {
+  models = await ModelServer.start()
+  frames = []
+  GlobalBus.on("event", listen)
+})
+afterEach(async () => {
+  GlobalBus.off("event", listen)
+  await models.close()
+})
+
+/** What clients heard of one type of event. */
+const heard = (type: string): Array<any> =>
+  frames.flatMap(({ payload }: any) => (payload.type === type ? [payload.properties] : []))
+const statuses = () => heard("session.status").map(({ status }) => status.type)
+
+interface Options extends World {
+  readonly input?: Partial<LLM.StreamInput>
+  readonly message?: Partial<SessionV1.Assistant>
+  readonly snapshots?: Partial<Snapshot.Interface>
+  /** Stands in for the scripted model. */
+  readonly stream?: LLM.Interface["stream"]
+  /** Messages that are there already, oldest first. */
+  readonly history?: (
+    user: SessionV1.User,
+  ) => ReadonlyArray<readonly [SessionV1.Info, ...ReadonlyArray<SessionV1.Part>]>
+  /** Runs beside the processor. */
+  readonly meanwhile?: (
+    running: Fiber.Fiber<unknown>,
+  ) => Effect.Effect<unknown, unknown, Permission.Service | Session.Service>
+}
+
+const agent = { name: "build", mode: "primary" as const, permission: [], options: {} }
+
+/** Waits of seconds take no more than a moment. */
+const hurried = <A, E, R>(task: Effect.Effect<A, E, R>) =>
+  Clock.clockWith((clock) => {
+    const sleep: Clock.Clock["sleep"] = (duration) => clock.sleep(Duration.min(duration, Duration.millis(100)))
+    return Effect.provideService(task, Clock.Clock, Object.assign(Object.create(clock), { sleep }))
+  })
+
+/** Answers one user message, and gives the outcome beside what is stored then. */
+const answer = (options: Options = {}) =>
+  Effect.gen(function* () {
+    const sessions = yield* Session.Service
+    const { id: sessionID } = yield* sessions.create()
+    const user = yield* sessions.updateMessage(userMessage(sessionID))
+    for (const [info, ...parts] of options.history?.(user) ?? []) {
+      yield* sessions.updateMessage(info)
+      yield* Effect.forEach(parts, sessions.updatePart)
+    }
+    const message = yield* sessions.updateMessage(assistantMessage(user, options.message))
+    const model = yield* Effect.flatMap(Provider.Service, (providers) => providers.getModel("local", "m"))
+    const processors = yield* SessionProcessor.Service
+    const processor = yield* processors.create({ assistantMessage: message, sessionID, model })
+    const running = yield* Effect.forkChild(
+      processor.process({
+        user,
+        sessionID,
+        model,
+        agent,
+        system: [],
+        messages: [{ role: "user", content: "Hello" }],
+        tools: {},
+        ...options.input,
+      }),
+    )
+    yield* options.meanwhile?.(running) ?? Effect.void
+    const exit = yield* Fiber.await(running)
+    const [stored] = (yield* sessions.messages({ sessionID, limit: 1 })) as [SessionV1.WithParts]
+    return {
+      outcome: exit._tag === "Success" ? exit.value : "interrupted",
+      info: stored.info as SessionV1.Assistant,
+      parts: stored.parts,
+    }
+  }).pipe(
+    Effect.provide(
+      withDatabase(LayerNode.group([SessionProcessor.node, Session.node, Provider.node, Permission.node]), [
+        ...scripted(models, options),
+        [Snapshot.node, Layer.mock(Snapshot.Service, { track: () => Effect.undefined, ...options.snapshots })],
+        ...(options.stream ? [[LLM.node, Layer.mock(LLM.Service, { stream: options.stream })] as const] : []),
+      ]),
+    ),
+    hurried,
+    Effect.provide(Logger.layer([])),
+  )
+
+type Execute = (input: any, options: { readonly toolCallId: string; readonly abortSignal?: AbortSignal }) => unknown
+
+const run = (execute: Execute): ToolSet => ({
+  run: tool({
+    inputSchema: jsonSchema({ type: "object" }),
+    execute: async (input, options) => execute(input, options),
+  }),
+})
+
+const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test))
+
+it.live("stores what a model thinks, says and does", () =>
+  Effect.gen(function* () {
+    models.reply([
+      { reasoning: "I " },
+      { reasoning: "run." },
+      { text: "Let me " },
+      { text: "run." },
+      { tool: "run", input: { a: 1 } },
+    ])
+    const changed = ["before", "after"]
+    const { outcome, info, parts } = yield* answer({
+      model: { cost: { input: 1, output: 10 } },
+      hooks: {
+        "experimental.text.complete": (_, output) => {
+          output.text += "!"
+        },
+      },
+      input: { tools: run(() => ({ title: "Ran", output: "done", metadata: { code: 0 } })) },
+      snapshots: {
+        track: () => Effect.sync(() => changed.shift()),
+        patch: (hash) => Effect.succeed({ hash, files: ["/repo/a"] }),
+      },
+    })
+    const time = { start: expect.any(Number), end: expect.any(Number) }
+    expect(outcome).toBe("continue")
+    expect(parts).toMatchObject([
+      { type: "step-start", snapshot: "before" },
+      { type: "reasoning", text: "I run.", time },
+      { type: "text", text: "Let me run.!", time },
+      {
+        type: "tool",
+        tool: "run",
+        callID: "call_0",
+        state: { status: "completed", input: { a: 1 }, title: "Ran", output: "done", metadata: { code: 0 }, time },
+      },
+      { type: "step-finish", reason: "tool-calls", snapshot: "after", cost: 0.00006, tokens: { input: 10, output: 5 } },
+      { type: "patch", hash: "before", files: ["/repo/a"] },
+    ])
+    expect(info).toMatchObject({
+      finish: "tool-calls",
+      cost: 0.00006,
+      tokens: { input: 10 },
+      time: { completed: expect.any(Number) },
+    })
+    expect(heard("message.part.delta").map(({ delta }) => delta)).toEqual(["I ", "run.", "Let me ", "run."])
+  }),
+)
+
+const texts = (parts: ReadonlyArray<SessionV1.Part>) =>
+  parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
+
+describe("a call that fails", () => {
+  it.live.each([
+    {
+      how: "is refused for now",
+      fail: () => models.refuse({ status: 429, headers: { "retry-after": "7" }, body: { error: { message: "Slow" } } }),
+      message: "Slow",
+      wait: 7000,
+    },
+    { how: "is cut off", fail: () => models.reply([{ text: "Hel" }, { cut: true }]), message: /./, wait: 2000 },
+    {
+      how: "stalls",
+      fail: () => models.reply([{ text: "Hel" }, { tool: "run", input: {} }, { pause: Number.POSITIVE_INFINITY }]),
+      message: "SSE read timed out",
+      wait: 2000,
+    },
+  ])("because it $how is made again, and leaves nothing behind", ({ fail, message, wait }) =>
+    Effect.gen(function* () {
+      const start = Date.now()
+      fail()
+      models.reply([{ text: "Hello" }])
+      const ran = vi.fn()
+      const { outcome, info, parts } = yield* answer({ options: { chunkTimeout: 100 }, input: { tools: run(ran) } })
+      expect(outcome).toBe("continue")
+      expect(info.error).toBeUndefined()
+      expect(parts.map(({ type }) => type)).toEqual(["step-start", "text", "step-finish"])
+      expect(texts(parts)).toEqual(["Hello"])
+      expect(ran).not.toHaveBeenCalled()
+      expect(statuses()).toEqual(["busy", "retry", "busy"])
+      const { status } = heard("session.status")[1]
+      expect(status).toMatchObject({ attempt: 1, message: expect.stringMatching(message) })
+      expect(status.next - start).toBeGreaterThanOrEqual(wait)
+      expect(status.next - start).toBeLessThan(wait + 1000)
+    }),
+  )
+
+  it.live("for good ends the message with the error", () =>
+    Effect.gen(function* () {
+      models.refuse({ status: 401, body: { error: { message: "Who are you?" } } })
+      const { outcome, info } = yield* answer()
+      const error = { name: "APIError", data: { message: "Who are you?", statusCode: 401, isRetryable: false } }
+      expect(outcome).toBe("stop")
+      expect(info).toMatchObject({ error, time: { completed: expect.any(Number) } })
+      expect(heard("session.error")).toMatchObject([{ error }])
+      expect(statuses()).toEqual(["busy", "idle"])
+    }),
+  )
+
+  it.live("after a tool has run is not made again: the next step goes on from the result", () =>
+    Effect.gen(function* () {
+      const ran = vi.fn(() => ({ title: "", output: "done", metadata: {} }))
+      const call = { type: "tool-call" as const, id: "call" as never, name: "run", input: {} }
+      const { outcome, info, parts } = yield* answer({
+        input: { tools: run(ran) },
+        stream: ({ tools }) =>
+          Stream.make(call).pipe(
+            Stream.concat(
+              Stream.fromEffect(
+                Effect.promise(async () => ({
+                  type: "tool-result" as const,
+                  id: call.id,
+                  name: "run",
+                  result: {
+                    type: "json" as const,
+                    value: await tools.run!.execute!({}, { toolCallId: "call", messages: [] }),
+                  },
+                })),
+              ),
+            ),
+            Stream.concat(Stream.fail(new Error("socket hang up"))),
+          ),
+      })
+      expect(ran).toHaveBeenCalledTimes(1)
+      expect(outcome).toBe("continue")
+      expect(info).not.toHaveProperty("error")
+      expect(info).not.toHaveProperty("finish")
+      expect(parts).toMatchObject([{ type: "tool", state: { status: "completed", output: "done" } }])
+      expect(statuses()).toEqual(["busy", "retry"])
+    }),
+  )
+})
+
+describe("stopped by the user", () => {
+  const aborted = { name: "MessageAbortedError", data: { message: "Aborted" } }
+
+  it.live("in the middle of a text, the answer keeps what has arrived", () =>
+    Effect.gen(function* () {
+      models.reply([{ text: "Hel" }, { text: "lo" }, { pause: Number.POSITIVE_INFINITY }])
+      const { info, parts } = yield* answer({
+        meanwhile: (running) =>
+          Effect.andThen(
+            waitFor(() => expect(heard("message.part.delta")).toHaveLength(2)),
+            Fiber.interrupt(running),
+          ),
+      })
+      expect(info).toMatchObject({ error: aborted, time: { completed: expect.any(Number) } })
+      expect(texts(parts)).toEqual(["Hello"])
+      yield* waitFor(() => expect(models.requests[0]?.isAborted).toBe(true))
+    }),
+  )
+
+  it.live("while a tool runs, the tool is told to stop and its call is closed", () =>
+    Effect.gen(function* () {
+      models.reply([{ tool: "run", input: { a: 1 } }])
+      const stopped = vi.fn()
+      const started = vi.fn()
+      const endless: Execute = (_, { abortSignal }) => {
+        started()
+        abortSignal?.addEventListener("abort", stopped)
+        return new Promise(() => {})
+      }
+      const { info, parts } = yield* answer({
+        input: { tools: run(endless) },
+        meanwhile: (running) =>
+          Effect.andThen(
+            waitFor(() => expect(started).toHaveBeenCalled()),
+            Fiber.interrupt(running),
+          ),
+      })
+      expect(stopped).toHaveBeenCalled()
+      expect(info).toMatchObject({ error: aborted })
+      const state = {
+        status: "error",
+        input: { a: 1 },
+        error: "Tool execution aborted",
+        metadata: { interrupted: true },
+      }
+      expect(parts.at(-1)).toMatchObject({ type: "tool", state })
+    }),
+  )
+
+  it.live("before the next attempt, the message has no error", () =>
+    Effect.gen(function* () {
+      models.reply([{ text: "Hel" }, { cut: true }])
+      const { info, parts } = yield* answer({
+        meanwhile: (running) =>
+          Effect.andThen(
+            waitFor(() => expect(statuses()).toEqual(["busy", "retry"])),
+            Fiber.interrupt(running),
+          ),
+      })
+      expect(info).toMatchObject({ time: { completed: expect.any(Number) } })
+      expect(info).not.toHaveProperty("error")
+      expect(texts(parts)).toEqual(["Hel"])
+    }),
+  )
+})
+
+describe("a tool", () => {
+  it.live.each([
+    { config: {}, expected: "stop" },
+    { config: { experimental: { continue_loop_on_deny: true } }, expected: "continue" },
+  ])("that the user refuses ends with $expected under $config", ({ config, expected }) =>
+    Effect.gen(function* () {
+      models.reply([{ tool: "run", input: {} }])
+      const refused = () => Promise.reject(new Permission.RejectedError())
+      const { outcome, info, parts } = yield* answer({ config, input: { tools: run(refused) } })
+      expect(outcome).toBe(expected)
+      expect(info.error).toBeUndefined()
+      expect(parts[1]).toMatchObject({ state: { status: "error", error: new Permission.RejectedError().message } })
+    }),
+  )
+
+  it.live("is not run a third time with the same input before the user has agreed", () =>
+    Effect.gen(function* () {
+      const input = { command: "ls" }
+      models.reply([1, 2, 3].map((id) => ({ tool: "run", input, id: `call_${id}` })))
+      const ran: Array<string> = []
+      const { outcome, info } = yield* answer({
+        input: { tools: run((_, { toolCallId }) => void ran.push(toolCallId)) },
+        meanwhile: () =>
+          Effect.gen(function* () {
+            yield* waitFor(() => expect(heard("permission.asked")).toHaveLength(1))
+            const [request] = heard("permission.asked")
+            expect(request).toMatchObject({
+              permission: "doom_loop",
+              patterns: ["run"],
+              metadata: { tool: "run", input },
+            })
+            yield* Permission.use.reply({ requestID: request.id, reply: "reject" })
+          }),
+      })
+      expect(ran).not.toContain("call_3")
+      expect(outcome).toBe("stop")
+      expect(info.error).toMatchObject({ name: "UnknownError" })
+    }),
+  )
+
+  it.live("has images that no model takes left out of its result", () =>
+    Effect.gen(function* () {
+      models.reply([{ tool: "run", input: {} }])
+      const file = (id: string, mime: string) =>
+        ({ id, sessionID: "ses_1", messageID: "msg_1", type: "file", mime, url: `data:${mime};base64,AAAA` }) as const
+      const attachments = [file("prt_1", "image/png"), file("prt_2", "application/pdf")]
+      const { parts } = yield* answer({ input: { tools: run(() => ({ output: "Seen", attachments })) } })
+      expect(parts[1]).toMatchObject({
+        state: {
+          output: "Seen\n\n[1 image omitted: could not be resized below the image size limit.]",
+          attachments: [attachments[1]],
+        },
+      })
+    }),
+  )
+
+  it.live("can't be called by a summary", () =>
+    Effect.gen(function* () {
+      models.reply([{ tool: "run", input: {} }])
+      const { outcome, info } = yield* answer({ message: { summary: true }, input: { tools: run(() => "") } })
+      expect(outcome).toBe("stop")
+      expect(info.error?.data).toEqual({ message: "Tool call not allowed while generating summary: run" })
+    }),
+  )
+})
+
+describe("a full context", () => {
+  const used = (prompt_tokens: number) => ({ usage: { prompt_tokens, completion_tokens: 10 } })
+  const small = { limit: { context: 32_000, output: 32_000 } }
+  const refusal = { status: 400, body: { error: { message: "prompt is too long" } } }
+  /** An automatic compaction, followed by as many tokens in the first step. */
+  const compacted = (input?: number) => (user: SessionV1.User) => {
+    const summary = assistantMessage(user, { summary: true, finish: "stop" })
+    const step = assistantMessage(user, { finish: "stop", tokens: { ...summary.tokens, input: input ?? 0 } })
+    const request = partOf(user, { type: "compaction", auto: true })
+    return [[user, request] as const, [summary] as const, ...(input === undefined ? [] : [[step] as const])]
+  }
+
+  it.live.each([
+    { name: "isn't reached by a short prompt", tokens: 900, expected: "continue" },
+    { name: "is compacted", tokens: 16_000, expected: "compact" },
+    {
+      name: "isn't compacted again when that was no help",
+      tokens: 16_000,
+      history: compacted(17_000),
+      expected: "continue",
+    },
+    { name: "is compacted again when that helped", tokens: 16_000, history: compacted(1000), expected: "compact" },
+  ])("$name", ({ tokens, expected, history }) =>
+    Effect.gen(function* () {
+      models.reply([{ text: "Hello" }], used(tokens))
+      const { outcome, info } = yield* answer({ model: small, ...(history && { history }) })
+      expect(outcome).toBe(expected)
+      expect(info).toMatchObject({ finish: "stop" })
+      expect(models.requests[0]?.body.max_tokens).toBe(16_000)
+    }),
+  )
+
+  const error = { name: "ContextOverflowError", data: { message: "prompt is too long" } }
+  it.live.each([
+    { name: "is compacted", expected: "compact" },
+    { name: "ends the message where compaction is off", config: { compaction: { auto: false } }, expected: "stop" },
+    { name: "ends the message right after a compaction", history: compacted(), expected: "stop" },
+  ])("that the provider refuses $name", ({ config = {}, history, expected }) =>
+    Effect.gen(function* () {
+      models.refuse(refusal)
+      const { outcome, info } = yield* answer({ model: small, config, ...(history && { history }) })
+      expect(outcome).toBe(expected)
+      expect(heard("session.error")).toMatchObject([{ error }])
+      if (expected === "stop") expect(info).toMatchObject({ error, finish: "error" })
+      else expect(info).not.toHaveProperty("error")
+    }),
+  )
+})

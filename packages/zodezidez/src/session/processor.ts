@@ -1,0 +1,204 @@
+// Turns one model call into the stored parts of one assistant message. A call that fails is made again where that may
+// help; whatever it ends with, the message says so.
+import * as Database from "@zodezidez/core/database"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { errorFormat, errorMessage } from "@zodezidez/core/util/error-format"
+import * as SessionV1 from "@zodezidez/core/v1/session"
+import type { SessionID } from "@zodezidez/schema/session-id"
+import type { ToolSet } from "ai"
+import { Cause, Context, Effect, Layer, Stream, type Types } from "effect"
+import * as Config from "../config/config.ts"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Image from "../image/image.ts"
+import * as Permission from "../permission/index.ts"
+import * as Plugin from "../plugin/index.ts"
+import type * as Provider from "../provider/provider.ts"
+import * as Snapshot from "../snapshot/index.ts"
+import * as LLM from "./llm.ts"
+import * as MessageV2 from "./message-v2.ts"
+import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
+import * as Writer from "./processor/writer.ts"
+import * as SessionRetry from "./retry.ts"
+import * as Session from "./session.ts"
+import * as SessionStatus from "./status.ts"
+import * as SessionSummary from "./summary.ts"
+
+/** The message while it is being written. Whoever changes a field stores the message afterwards. */
+export type LiveMessage = Types.Mutable<SessionV1.Assistant>
+
+export interface ToolOutput {
+  readonly title: string
+  readonly metadata: Readonly<Record<string, any>>
+  readonly output: string
+  readonly attachments?: ReadonlyArray<SessionV1.FilePart> | undefined
+}
+
+/** What the session's loop does next: another step, nothing more, or a compaction and then another step. */
+export type Outcome = "continue" | "stop" | "compact"
+
+/** The processor of one message. */
+export interface Handle {
+  /** The record that was given to `create`. */
+  readonly message: LiveMessage
+  /** Stores what `change` makes of the call's part. Nothing happens for a call that is unknown or settled. */
+  readonly updateToolCall: (
+    callID: string,
+    change: (part: SessionV1.ToolPart) => SessionV1.ToolPart,
+  ) => Effect.Effect<SessionV1.ToolPart | undefined>
+  /** Stores the result of a call that still runs. */
+  readonly completeToolCall: (callID: string, output: ToolOutput) => Effect.Effect<void>
+  /** Makes the model call, again and again where a failure allows it. Failures end up on the message. Called once. */
+  readonly process: (input: LLM.StreamInput) => Effect.Effect<Outcome>
+}
+
+export interface CreateInput {
+  /** Must have been stored. */
+  readonly assistantMessage: LiveMessage
+  readonly sessionID: SessionID
+  readonly model: Provider.Model
+}
+
+export interface Interface {
+  readonly create: (input: CreateInput) => Effect.Effect<Handle>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionProcessor") {}
+
+const make = Effect.gen(function* () {
+  const config = yield* Config.Service
+  const database = yield* Database.Service
+  const events = yield* EventV2Bridge.Service
+  const llm = yield* LLM.Service
+  const status = yield* SessionStatus.Service
+  const read = Effect.provideService(Database.Service, database)
+  const services: Writer.Services = {
+    images: yield* Image.Service,
+    permissions: yield* Permission.Service,
+    plugin: yield* Plugin.Service,
+    session: yield* Session.Service,
+    snapshots: yield* Snapshot.Service,
+    summaries: yield* SessionSummary.Service,
+    scope: yield* Effect.scope,
+    partsOf: (messageID) => read(MessageV2.parts(messageID)),
+  }
+
+  const create = Effect.fn("SessionProcessor.create")(function* (input: CreateInput) {
+    const { assistantMessage: message, sessionID, model } = input
+    const { providerID } = model
+    const about = { "session.id": sessionID, messageID: message.id }
+    const writer = yield* Writer.make(services, message, model)
+    const history = read(MessageV2.filterCompactedEffect(sessionID))
+    let aborted = false
+    let needsCompaction = false
+    let hasRunTool = false
+
+    const parse = (failure: unknown) => MessageV2.fromError(failure, { providerID, aborted })
+
+    /** Ends the message with an error, unless a compaction can help. */
+    const halt = Effect.fn("SessionProcessor.halt")(function* (failure: unknown) {
+      yield* Effect.logError("process", { ...about, error: errorMessage(failure), stack: errorFormat(failure) })
+      const error = parse(failure)
+      const isOverflowing = SessionV1.ContextOverflowError.isInstance(error)
+      if (isOverflowing && (message.summary || (yield* mayCompact))) needsCompaction = true
+      else {
+        message.error = error
+        if (isOverflowing) message.finish = "error"
+      }
+      yield* events.publish(SessionV1.Event.Error, { sessionID, error })
+      if (!needsCompaction) yield* status.set(sessionID, { type: "idle" })
+    })
+
+    /** A request that is refused right after a compaction would be refused after the next one too. */
+    const mayCompact = Effect.gen(function* () {
+      const { compaction } = yield* config.get()
+      return compaction?.auto !== false && !isJustCompacted(yield* history)
+    })
+
+    const fillsContext = Effect.gen(function* () {
+      const limits = { cfg: yield* config.get(), model }
+      if (message.summary || !isOverflow({ ...limits, tokens: message.tokens })) return false
+      return !isCompactionFutile(yield* history, limits)
+    })
+
+    const process = Effect.fn("SessionProcessor.process")(function* (input: LLM.StreamInput) {
+      yield* Effect.logInfo("process", about)
+      const { experimental } = yield* config.get()
+      const tools = noteStart(input.tools, () => {
+        hasRunTool = true
+      })
+
+      let attempts = 0
+      const attempt = Effect.gen(function* () {
+        // The tool must not run again. What it did stays, and the next step sees it.
+        if (hasRunTool) return
+        if (attempts++ > 0) yield* writer.discard
+        yield* status.set(sessionID, { type: "busy" })
+        yield* Stream.runForEachWhile(llm.stream({ ...input, tools }), (event) =>
+          Effect.gen(function* () {
+            yield* writer.write(event, input)
+            if (event.type === "step-finish") needsCompaction = yield* fillsContext
+            return !needsCompaction
+          }),
+        )
+      }).pipe(
+        Effect.onInterrupt(() => {
+          aborted = true
+          return message.error ? Effect.void : halt(new DOMException("Aborted", "AbortError"))
+        }),
+        // Whatever went wrong, in the call or in the handling of its events, is one failure.
+        Effect.catchCause((cause) =>
+          Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.fail(Cause.squash(cause)),
+        ),
+      )
+
+      const policy = SessionRetry.policy({
+        provider: providerID,
+        parse,
+        set: (retry) => status.set(sessionID, { type: "retry", ...retry }),
+      })
+      yield* attempt.pipe(Effect.retry(policy), Effect.catch(halt), Effect.ensuring(writer.close))
+
+      if (needsCompaction) return "compact"
+      const mustStop = writer.wasRejected() && experimental?.continue_loop_on_deny !== true
+      return mustStop || message.error ? "stop" : "continue"
+    })
+
+    const { updateToolCall, completeToolCall } = writer
+    return { message, updateToolCall, completeToolCall, process } satisfies Handle
+  })
+
+  return Service.of({ create })
+})
+
+/** The same tools, which tell when one of them starts. */
+const noteStart = (tools: ToolSet, onStart: () => void): ToolSet =>
+  Object.fromEntries(
+    Object.entries(tools).map(([name, tool]) => {
+      const { execute } = tool
+      if (!execute) return [name, tool]
+      const start: typeof execute = (input, options) => {
+        onStart()
+        return execute(input, options)
+      }
+      return [name, { ...tool, execute: start }]
+    }),
+  )
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [
+    Config.node,
+    Database.node,
+    EventV2Bridge.node,
+    Image.node,
+    LLM.node,
+    Permission.node,
+    Plugin.node,
+    Session.node,
+    SessionStatus.node,
+    SessionSummary.node,
+    Snapshot.node,
+  ],
+})

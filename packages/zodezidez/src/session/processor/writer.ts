@@ -1,0 +1,206 @@
+// Writes the events of a model call down as the parts of its message.
+
+import type { LLMEvent } from "@zodezidez/llm/schema/events"
+import { isRecord } from "@zodezidez/llm/utils/record"
+import type * as SessionV1 from "@zodezidez/schema/v1/session"
+import { PartID } from "@zodezidez/schema/v1/session"
+import { Effect, Fiber, type Scope } from "effect"
+import * as Image from "../../image/image.ts"
+import * as Permission from "../../permission/index.ts"
+import type * as Plugin from "../../plugin/index.ts"
+import type * as Provider from "../../provider/provider.ts"
+import * as Question from "../../question/index.ts"
+import type * as Snapshot from "../../snapshot/index.ts"
+import type * as LLM from "../llm.ts"
+import type { LiveMessage } from "../processor.ts"
+import type * as Session from "../session.ts"
+import type * as SessionSummary from "../summary.ts"
+import { getUsage } from "../usage.ts"
+import * as Blocks from "./blocks.ts"
+import * as ToolCalls from "./tool-calls.ts"
+import { isRepetition, omittedNote, toolResultOutput } from "./tool-output.ts"
+
+export interface Services {
+  readonly images: Image.Interface
+  readonly permissions: Permission.Interface
+  readonly plugin: Plugin.Interface
+  readonly session: Session.Interface
+  readonly snapshots: Snapshot.Interface
+  readonly summaries: SessionSummary.Interface
+  /** For work that goes on when the step has ended. */
+  readonly scope: Scope.Scope
+  /** The stored parts of a message. */
+  readonly partsOf: (messageID: SessionV1.MessageID) => Effect.Effect<ReadonlyArray<SessionV1.Part>>
+}
+
+type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
+
+const isRejection = (error: unknown) =>
+  error instanceof Permission.RejectedError || error instanceof Question.RejectedError
+
+export const make = Effect.fnUntraced(function* (services: Services, message: LiveMessage, model: Provider.Model) {
+  const { images, permissions, plugin, session, snapshots, summaries, scope } = services
+  const { id: messageID, sessionID } = message
+  const calls = ToolCalls.make(session, message)
+  const blocks = Blocks.make(session, plugin, message)
+  const ids = () => ({ id: PartID.ascending(), sessionID, messageID })
+  const store = () => session.updateMessage({ ...message })
+
+  let snapshot: string | undefined
+  let taking: Fiber.Fiber<void> | undefined
+  let wasRejected = false
+
+  /** Nothing of the step changes files before a tool runs, so neither the request nor the first words wait for this. */
+  const takeSnapshot = Effect.fnUntraced(function* (part: SessionV1.StepStartPart) {
+    snapshot = yield* snapshots.track()
+    if (snapshot) yield* session.updatePart({ ...part, snapshot })
+  })
+  const snapshotTaken = Effect.suspend(() => (taking ? Fiber.join(taking) : Effect.void))
+
+  const startStep = Effect.gen(function* () {
+    yield* snapshotTaken
+    const part = yield* session.updatePart({ ...ids(), type: "step-start" as const, ...(snapshot && { snapshot }) })
+    if (!snapshot) taking = yield* Effect.forkIn(takeSnapshot(part), scope)
+  })
+
+  /** Records which files have changed since the step began. */
+  const storePatch = Effect.fnUntraced(function* (current?: string) {
+    const before = snapshot
+    snapshot = undefined
+    if (!before || before === current) return
+    const { hash, files } = yield* snapshots.patch(before)
+    if (files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, files })
+  })
+
+  const finishStep = Effect.fnUntraced(function* ({ reason, usage, providerMetadata }: Event<"step-finish">) {
+    yield* snapshotTaken
+    const current = yield* snapshots.track()
+    yield* blocks.finishReasoning
+    const { cost, tokens } = getUsage({ model, usage: usage ?? {}, metadata: providerMetadata })
+    message.finish = reason
+    message.cost += cost
+    message.tokens = tokens
+    yield* session.updatePart({
+      ...ids(),
+      type: "step-finish",
+      reason,
+      ...(current && { snapshot: current }),
+      tokens,
+      cost,
+    })
+    yield* store()
+    yield* storePatch(current)
+    const summarize = summaries.summarize({ sessionID, messageID: message.parentID })
+    yield* Effect.forkIn(Effect.ignoreCause(summarize), scope)
+  })
+
+  const assertToolsAllowed = (name: string) =>
+    message.summary ? Effect.fail(new Error(`Tool call not allowed while generating summary: ${name}`)) : Effect.void
+
+  const startToolCall = Effect.fnUntraced(function* (event: Event<"tool-call">, { agent }: LLM.StreamInput) {
+    const { id, name, providerMetadata } = event
+    yield* assertToolsAllowed(name)
+    yield* calls.ensureToolCall(event)
+    yield* snapshotTaken
+    const input = isRecord(event.input) ? event.input : { value: event.input }
+    yield* calls.updateToolCall(id, (part) => {
+      const executed = part.metadata?.providerExecuted ? { providerExecuted: true } : undefined
+      const running = part.state.status === "running" ? part.state : { time: { start: Date.now() } }
+      const { metadata: _, ...others } = part
+      return {
+        ...others,
+        tool: name,
+        state: { ...running, status: "running", input },
+        ...((providerMetadata || executed) && { metadata: { ...providerMetadata, ...executed } }),
+      }
+    })
+    if (!isRepetition(yield* services.partsOf(messageID), name, input)) return
+    yield* permissions.ask({
+      permission: "doom_loop",
+      patterns: [name],
+      sessionID,
+      metadata: { tool: name, input },
+      always: [name],
+      ruleset: agent.permission,
+    })
+  })
+
+  /** The attachment in a size that the model takes, or nothing when there is no way to get it there. */
+  const fit = (attachment: SessionV1.FilePart): Effect.Effect<SessionV1.FilePart | undefined> =>
+    attachment.mime.startsWith("image/")
+      ? Effect.catch(images.normalize(attachment), (error) =>
+          Effect.succeed(error instanceof Image.ResizerUnavailableError ? attachment : undefined),
+        )
+      : Effect.succeed(attachment)
+
+  const finishToolCall = Effect.fnUntraced(function* (event: Event<"tool-result">) {
+    if (event.result.type === "error") return yield* failToolCall(event.id, event.result.value)
+    const { attachments = [], ...result } = toolResultOutput(event)
+    const fitting = (yield* Effect.forEach(attachments, fit)).filter((attachment) => attachment !== undefined)
+    const output = result.output + omittedNote(attachments.length - fitting.length)
+    yield* calls.completeToolCall(event.id, { ...result, output, attachments: fitting })
+  })
+
+  const failToolCall = Effect.fnUntraced(function* (callID: string, error: unknown) {
+    if ((yield* calls.failToolCall(callID, error)) && isRejection(error)) wasRejected = true
+  })
+
+  const write = (event: LLMEvent, input: LLM.StreamInput): Effect.Effect<unknown, unknown> => {
+    switch (event.type) {
+      case "text-start":
+      case "reasoning-start":
+        return blocks.start(event)
+      case "text-delta":
+      case "reasoning-delta":
+        return blocks.append(event)
+      case "text-end":
+      case "reasoning-end":
+        return blocks.end(event)
+      case "tool-input-start":
+        return Effect.andThen(assertToolsAllowed(event.name), calls.ensureToolCall(event))
+      case "tool-call":
+        return startToolCall(event, input)
+      case "tool-result":
+        return finishToolCall(event)
+      case "tool-error":
+        return failToolCall(event.id, event.error ?? new Error(event.message))
+      case "provider-error":
+        return Effect.fail(new Error(event.message))
+      case "step-start":
+        return startStep
+      case "step-finish":
+        return finishStep(event)
+      default:
+        return Effect.void
+    }
+  }
+
+  return {
+    write,
+    store,
+    updateToolCall: calls.updateToolCall,
+    completeToolCall: calls.completeToolCall,
+    /** The user has refused something that a tool asked for. */
+    wasRejected: () => wasRejected,
+
+    /** Removes what an attempt has written that came to nothing. */
+    discard: Effect.gen(function* () {
+      yield* snapshotTaken
+      calls.forget()
+      blocks.forget()
+      for (const { id: partID } of yield* services.partsOf(messageID)) {
+        yield* session.removePart({ sessionID, messageID, partID })
+      }
+    }),
+
+    /** Keeps what is there, and completes the message. */
+    close: Effect.gen(function* () {
+      yield* blocks.close
+      yield* calls.close
+      // After the tools, which may change files until they have stopped.
+      yield* storePatch()
+      message.time = { ...message.time, completed: Date.now() }
+      yield* store()
+    }),
+  }
+})

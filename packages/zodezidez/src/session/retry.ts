@@ -1,0 +1,157 @@
+// Decides which failures of a model call are worth another attempt, and when it is made. There is no limit on the number
+// of attempts: the user sees what is being waited for and can stop it.
+import * as SessionV1 from "@zodezidez/core/v1/session"
+import { isRecord } from "@zodezidez/llm/utils/record"
+import { Cause, Duration, Effect, Schedule } from "effect"
+import * as Address from "../provider/addresses.ts"
+import { json } from "../provider/error.ts"
+import type * as SessionStatus from "./status.ts"
+
+export const RETRY_INITIAL_DELAY = 2000
+export const RETRY_BACKOFF_FACTOR = 2
+export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
+/** The longest that a timer can run. */
+export const RETRY_MAX_DELAY = 2 ** 31 - 1
+
+export const RETRYABLE_MESSAGE_PATTERNS = [
+  // Numbers of their own, not digits of a longer one.
+  /(?<!\d|\d[.,])(?:429|500|502|503|504|524)(?!\d|[.,]\d)/,
+  /rate increased too quickly|rate limit|rate-limit|rate_limit|too many requests/i,
+  /overloaded|service unavailable|service_unavailable|service-unavailable|internal error|internal_error|internal server error|server error|server_error|server-error|provider returned error|provider_returned_error|provider-returned-error/i,
+  /terminated|fetch failed|failed to fetch|network error|upstream connect|connection error|connection refused|connection lost|socket connection was closed|socket hang up|reset before headers|getaddrinfo|enotfound|eai_again|econnrefused|econnreset|etimedout/i,
+  /^timeout$|\b(?:request|response|connection|network|stream|read) (?:timeout|timed out|time out)\b/i,
+  /try your request again|retry your request|resource exhausted|resource_exhausted/i,
+]
+
+const soundsTransient = (text: unknown) =>
+  typeof text === "string" && RETRYABLE_MESSAGE_PATTERNS.some((pattern) => pattern.test(text))
+
+export interface Verdict {
+  readonly message: string
+  /** A way out that the user is offered meanwhile. */
+  readonly action?: SessionStatus.RetryAction | undefined
+}
+
+type APIError = typeof SessionV1.APIError.Schema.Type
+
+/** Nothing when another attempt is pointless. */
+export const retryable = (error: SessionV1.AssistantError, provider: string): Verdict | undefined => {
+  // That takes a compaction.
+  if (SessionV1.ContextOverflowError.isInstance(error)) return undefined
+  if (SessionV1.APIError.isInstance(error)) return retryableAnswer(error, provider)
+
+  const message = "message" in error.data ? error.data.message : undefined
+  if (typeof message !== "string") return undefined
+  const lower = message.toLowerCase()
+  if (lower.includes("too_many_requests")) return { message: "Too Many Requests" }
+  if (lower.includes("exhausted") || lower.includes("unavailable")) return { message: "Provider is overloaded" }
+  return soundsTransient(message) ? { message } : undefined
+}
+
+const retryableAnswer = ({ data }: APIError, provider: string): Verdict | undefined => {
+  const { message, statusCode = 0, isRetryable, responseBody } = data
+  if (!isRetryable && statusCode < 500 && !soundsTransient(message) && !soundsTransient(responseBody)) return undefined
+  if (responseBody?.includes("FreeUsageLimitError")) return freeLimit(provider)
+  if (responseBody?.includes("BriskUsageLimitError")) {
+    return planLimit(provider, responseBody, data.responseHeaders?.["retry-after"])
+  }
+  return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }
+}
+
+const freeLimit = (provider: string): Verdict => {
+  const link = Address.subscription()
+  return {
+    message: "Free usage exceeded, subscribe to Brisk",
+    action: {
+      reason: "free_tier_limit",
+      provider,
+      title: "Free limit reached",
+      message: "A paid ZodezIdez Brisk plan is available.",
+      label: "subscribe",
+      ...(link && { link }),
+    },
+  }
+}
+
+const planLimit = (provider: string, responseBody: string, retryAfter: string | undefined): Verdict => {
+  const metadata = json(responseBody)?.metadata
+  const text = (key: string) => (isRecord(metadata) ? String(metadata[key] ?? "") : "")
+  const limit = text("limitName") ? `${text("limitName")} usage limit` : "Usage limit"
+  const message = `${limit} reached. It will reset in ${resetText(retryAfter)}. To continue using this model now, enable usage from your available balance`
+  const website = Address.website()
+  const link = website && `${website}/workspace/${encodeURIComponent(text("workspace"))}/brisk`
+  return {
+    message: link ? `${message} - ${link}` : message,
+    action: {
+      reason: "account_rate_limit",
+      provider,
+      title: "Brisk limit reached",
+      message,
+      label: "open settings",
+      ...(link && { link }),
+    },
+  }
+}
+
+/** A header's number; a blank text is none. */
+const toNumber = (text: string | undefined) => (text?.trim() ? Number(text) : Number.NaN)
+
+/** A header's seconds in words, in full minutes. */
+export const resetText = (header: string | undefined): string => {
+  const total = Math.ceil(Math.max(0, toNumber(header)) / 60)
+  if (Number.isNaN(total)) return ""
+  const days = amount(Math.floor(total / 1440), "day")
+  const hours = amount(Math.floor((total % 1440) / 60), "hour")
+  const minutes = amount(total % 60, "minute")
+  return (days ? [days, hours] : [hours, minutes]).filter(Boolean).join(" ") || "less than a minute"
+}
+
+const amount = (count: number, unit: string) => (count === 0 ? "" : `${count} ${unit}${count === 1 ? "" : "s"}`)
+
+/** The milliseconds before the attempt after the given one, counted from 1. */
+export const delay = (attempt: number, error?: APIError, now = Date.now()): number => {
+  const headers = error?.data.responseHeaders
+  const backoff = RETRY_INITIAL_DELAY * RETRY_BACKOFF_FACTOR ** (attempt - 1)
+  const wait = headers ? (requested(headers, now) ?? backoff) : Math.min(backoff, RETRY_MAX_DELAY_NO_HEADERS)
+  return Math.min(wait, RETRY_MAX_DELAY)
+}
+
+/** What the provider asks for, if that is a wait at all. */
+const requested = (headers: Readonly<Record<string, string>>, now: number) => {
+  const after = headers["retry-after"]
+  const seconds = toNumber(after)
+  return [
+    toNumber(headers["retry-after-ms"]),
+    Math.ceil(seconds * 1000),
+    Number.isNaN(seconds) ? Math.ceil(Date.parse(after ?? "") - now) : Number.NaN,
+  ].find((wait) => wait > 0)
+}
+
+export interface Status extends Verdict {
+  readonly attempt: number
+  /** When the next attempt is made, in epoch milliseconds. */
+  readonly next: number
+}
+
+/** Repeats a failing task for as long as its failures are worth it. */
+export const policy = ({
+  provider,
+  parse,
+  set,
+}: {
+  readonly provider: string
+  readonly parse: (failure: unknown) => SessionV1.AssistantError
+  readonly set: (status: Status) => Effect.Effect<void>
+}) =>
+  Schedule.fromStepWithMetadata(
+    Effect.succeed(({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
+      const error = parse(input)
+      const verdict = retryable(error, provider)
+      if (!verdict) return Cause.done(attempt)
+      const wait = delay(attempt, SessionV1.APIError.isInstance(error) ? error : undefined, now)
+      return Effect.as(set({ attempt, ...verdict, next: now + wait }), [attempt, Duration.millis(wait)] as [
+        number,
+        Duration.Duration,
+      ])
+    }),
+  )

@@ -1,0 +1,97 @@
+// Takes a session back to an earlier point, together with the files that the agent has changed since. The user can undo
+// that until work goes on; then the messages that were taken back are removed.
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { optional } from "@zodezidez/schema/base"
+import { Context, Effect, Layer, Schema } from "effect"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Snapshot from "../snapshot/index.ts"
+import * as Storage from "../storage/storage.ts"
+import { findRemoved, findReverted } from "./revert-point.ts"
+import * as SessionRunState from "./run-state.ts"
+import { MessageID, PartID, type SessionBusyError, SessionID } from "./schema.ts"
+import * as Session from "./session.ts"
+import { whileIdle } from "./session-lock.ts"
+import * as SessionSummary from "./summary.ts"
+
+export const RevertInput = Schema.Struct({ sessionID: SessionID, messageID: MessageID, partID: optional(PartID) })
+export type RevertInput = typeof RevertInput.Type
+
+/** These give the session as it is afterwards. A missing session is a defect. */
+export interface Interface {
+  /** Takes back the turn that a message belongs to, or an answer from one of its parts on. */
+  readonly revert: (input: RevertInput) => Effect.Effect<Session.Info, SessionBusyError>
+  /** Brings the files and the messages back. */
+  readonly unrevert: (input: { readonly sessionID: SessionID }) => Effect.Effect<Session.Info, SessionBusyError>
+  /**
+   * Makes a revert final, as new work begins. The caller holds the session's lock and has read the record under it, or
+   * else the messages of another prompt may go too.
+   */
+  readonly cleanup: (session: Session.Info) => Effect.Effect<void>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionRevert") {}
+
+const make = Effect.gen(function* () {
+  const events = yield* EventV2Bridge.Service
+  const runs = yield* SessionRunState.Service
+  const sessions = yield* Session.Service
+  const snapshots = yield* Snapshot.Service
+  const storage = yield* Storage.Service
+  const summaries = yield* SessionSummary.Service
+
+  const get = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
+  const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
+
+  const revert = Effect.fnUntraced(function* ({ sessionID, ...target }: RevertInput) {
+    const session = yield* get(sessionID)
+    const reverted = findReverted(yield* messagesOf(sessionID), target)
+    if (!reverted) return session
+
+    const earlier = session.revert?.snapshot
+    const snapshot = earlier ?? (yield* snapshots.track())
+    if (earlier) yield* snapshots.restore(earlier)
+    yield* snapshots.revert(reverted.patches)
+    const state = snapshot && { snapshot, diff: yield* snapshots.diff(snapshot) }
+
+    const changes = yield* summaries.computeDiff(reverted)
+    yield* Effect.ignore(storage.write(["session_diff", sessionID], changes))
+    yield* events.publish(Session.Event.Diff, { sessionID, diff: changes })
+    const sum = (count: "additions" | "deletions") => changes.reduce((total, change) => total + change[count], 0)
+    yield* sessions.setRevert({
+      sessionID,
+      revert: { ...reverted.point, ...state },
+      summary: { additions: sum("additions"), deletions: sum("deletions"), files: changes.length },
+    })
+    return yield* get(sessionID)
+  })
+
+  const unrevert = Effect.fnUntraced(function* (sessionID: SessionID) {
+    const session = yield* get(sessionID)
+    if (!session.revert) return session
+    if (session.revert.snapshot) yield* snapshots.restore(session.revert.snapshot)
+    yield* sessions.clearRevert(sessionID)
+    return yield* get(sessionID)
+  })
+
+  return Service.of({
+    revert: Effect.fn("SessionRevert.revert")((input) => whileIdle(runs, input.sessionID)(revert(input))),
+    unrevert: Effect.fn("SessionRevert.unrevert")(function* ({ sessionID }) {
+      yield* Effect.logInfo("unreverting", { sessionID })
+      return yield* whileIdle(runs, sessionID)(unrevert(sessionID))
+    }),
+    cleanup: Effect.fn("SessionRevert.cleanup")(function* ({ id: sessionID, revert }) {
+      if (!revert) return
+      const { messages, parts } = findRemoved(yield* messagesOf(sessionID), revert)
+      for (const { id } of messages) yield* sessions.removeMessage({ sessionID, messageID: id })
+      for (const { id, messageID } of parts) yield* sessions.removePart({ sessionID, messageID, partID: id })
+      yield* sessions.clearRevert(sessionID)
+    }),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [EventV2Bridge.node, Session.node, SessionRunState.node, SessionSummary.node, Snapshot.node, Storage.node],
+})

@@ -1,0 +1,80 @@
+import { it } from "@effect/vitest"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { Effect, Layer } from "effect"
+import { expect } from "vitest"
+import * as Config from "../config/config.ts"
+import * as Snapshot from "../snapshot/index.ts"
+import * as Session from "./session.ts"
+import * as SessionSummary from "./summary.ts"
+import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
+
+const nodes = LayerNode.group([Session.node, SessionSummary.node])
+
+it.effect("keeps a turn's changes on the message that began it", () => {
+  let config: Config.Info = {}
+  let removeMeanwhile: Effect.Effect<unknown> = Effect.void
+  const compared: Array<string> = []
+  const services = withDatabase(nodes, [
+    [Config.node, Layer.mock(Config.Service, { get: () => Effect.sync(() => config) })],
+    [
+      Snapshot.node,
+      Layer.mock(Snapshot.Service, {
+        diffFull: (from, to) =>
+          Effect.as(removeMeanwhile, [
+            { file: '"\\303\\251.txt"', additions: compared.push(`${from}..${to}`), deletions: 0 },
+          ]),
+      }),
+    ],
+  ])
+  return Effect.gen(function* () {
+    const sessions = yield* Session.Service
+    const summaries = yield* SessionSummary.Service
+    const sessionID = (yield* sessions.create()).id
+    const question = userMessage(sessionID, { summary: { title: "Title", diffs: [] } })
+    const { tokens } = assistantMessage(question)
+    yield* sessions.updateMessage(question)
+    for (const [from, to] of ["ab", "bc", "cd"]) {
+      const answer = yield* sessions.updateMessage(assistantMessage(question))
+      yield* sessions.updatePart(partOf(answer, { type: "step-start", snapshot: from! }))
+      yield* sessions.updatePart(
+        partOf(answer, { type: "step-finish", reason: "stop", cost: 0, tokens, snapshot: to! }),
+      )
+    }
+    const next = yield* sessions.updateMessage(userMessage(sessionID))
+
+    const turn = { sessionID, messageID: question.id }
+    yield* summaries.summarize(turn)
+    expect(compared).toEqual(["a..d"])
+    const stored = yield* sessions.findMessage(sessionID, ({ info }) => info.id === question.id)
+    expect(stored?.info.summary).toEqual({
+      title: "Title",
+      diffs: [{ file: '"\\303\\251.txt"', additions: 1, deletions: 0 }],
+    })
+    expect(yield* summaries.diff(turn)).toEqual([{ file: "é.txt", additions: 1, deletions: 0 }])
+
+    yield* summaries.summarize({ sessionID, messageID: next.id })
+    expect(yield* summaries.diff({ sessionID, messageID: next.id })).toEqual([])
+    expect(yield* summaries.diff({ sessionID })).toEqual([])
+
+    removeMeanwhile = sessions.removeMessage(turn)
+    yield* summaries.summarize(turn)
+    expect(yield* sessions.findMessage(sessionID, ({ info }) => info.id === question.id)).toBeUndefined()
+
+    config = { snapshot: false }
+    yield* summaries.summarize({ sessionID, messageID: next.id })
+    expect(compared).toHaveLength(2)
+    expect((yield* sessions.get(sessionID)).summary).toEqual({ additions: 0, deletions: 0, files: 0 })
+  }).pipe(Effect.provide(services))
+})
+
+it("reads file names as Git quotes them", () => {
+  const cases = {
+    "a b.txt": "a b.txt",
+    '"a\\303\\251b.txt"': "aéb.txt",
+    '"aéb"': "aéb",
+    '"a\\tb\\\\n\\"\\q"': 'a\tb\\n"q',
+    '"a\\"': "a\\",
+    '"': '"',
+  }
+  for (const [quoted, plain] of Object.entries(cases)) expect(SessionSummary.unquoteGitPath(quoted)).toBe(plain)
+})

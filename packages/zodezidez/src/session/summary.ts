@@ -1,0 +1,105 @@
+// Which files the agent changed while it answered a message. The changes are kept on that message; clients ask for them.
+import * as Database from "@zodezidez/core/database"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as KeyedMutex from "@zodezidez/core/util/keyed-mutex"
+import { optional } from "@zodezidez/schema/base"
+import type * as FileDiff from "@zodezidez/schema/file-diff"
+import type * as V1 from "@zodezidez/schema/v1/session"
+import { Context, Effect, Layer, Schema } from "effect"
+import * as Config from "../config/config.ts"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Snapshot from "../snapshot/index.ts"
+import { unquoteGitPath } from "./git-path.ts"
+import * as MessageV2 from "./message-v2.ts"
+import { MessageID, SessionID } from "./schema.ts"
+import * as Session from "./session.ts"
+
+export { unquoteGitPath } from "./git-path.ts"
+
+export const DiffInput = Schema.Struct({ sessionID: SessionID, messageID: optional(MessageID) })
+export type DiffInput = typeof DiffInput.Type
+
+type Changes = ReadonlyArray<FileDiff.Info>
+
+export interface Interface {
+  /** Compares the files before and after the turn that a user message began, and keeps the changes on the message. */
+  readonly summarize: (turn: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
+  /** What `summarize` has kept; nothing for other messages than the user's. */
+  readonly diff: (input: DiffInput) => Effect.Effect<Changes>
+  /** The changes from the first step in a list of messages to the last. */
+  readonly computeDiff: (input: { readonly messages: ReadonlyArray<V1.WithParts> }) => Effect.Effect<Changes>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionSummary") {}
+
+const make = Effect.gen(function* () {
+  const config = yield* Config.Service
+  const database = yield* Database.Service
+  const events = yield* EventV2Bridge.Service
+  const sessions = yield* Session.Service
+  const snapshots = yield* Snapshot.Service
+  const turns = yield* KeyedMutex.make
+  const read = Effect.provideService(Database.Service, database)
+
+  const computeDiff = Effect.fn("SessionSummary.computeDiff")(function* (
+    input: Parameters<Interface["computeDiff"]>[0],
+  ) {
+    const parts = input.messages.flatMap((message) => message.parts)
+    const from = parts.find((part) => part.type === "step-start" && part.snapshot) as V1.StepStartPart | undefined
+    const to = parts.findLast((part) => part.type === "step-finish" && part.snapshot) as V1.StepFinishPart | undefined
+    return from?.snapshot && to?.snapshot ? yield* snapshots.diffFull(from.snapshot, to.snapshot) : []
+  })
+
+  const userMessage = (sessionID: SessionID, messageID: MessageID) =>
+    read(MessageV2.get({ sessionID, messageID })).pipe(
+      Effect.map(({ info }) => (info.role === "user" ? info : undefined)),
+      Effect.catchTag("NotFoundError", () => Effect.undefined),
+    )
+
+  return Service.of({
+    summarize: Effect.fn("SessionSummary.summarize")(
+      function* ({ sessionID, messageID }) {
+        // Only a revert has changes to show on the session itself.
+        yield* sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } })
+        yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
+        if ((yield* config.get()).snapshot === false) return
+
+        const turn: Array<V1.WithParts> = []
+        yield* read(
+          MessageV2.walk(sessionID, (message) => {
+            const { info } = message
+            if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
+            return info.id === messageID
+          }),
+        )
+        if (turn.at(-1)?.info.role !== "user") return
+        const diffs = yield* computeDiff({ messages: turn.reverse() })
+
+        const store = Effect.gen(function* () {
+          // A revert may have removed it meanwhile.
+          const message = yield* userMessage(sessionID, messageID)
+          if (message) yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
+        })
+        yield* database.db.transaction(() => store, { behavior: "immediate" })
+      },
+      Effect.orDie,
+      (work, { sessionID }) => turns.withLock(sessionID)(work),
+    ),
+
+    diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
+      if (!messageID) return []
+      yield* sessions.get(sessionID)
+      const { summary } = (yield* userMessage(sessionID, messageID)) ?? {}
+      return (summary?.diffs ?? []).map((diff) => (diff.file ? { ...diff, file: unquoteGitPath(diff.file) } : diff))
+    }, Effect.orDie),
+
+    computeDiff,
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [Config.node, Database.node, EventV2Bridge.node, Session.node, Snapshot.node],
+})

@@ -1,0 +1,228 @@
+// The tools that the model may call in one step: those of the registry and those of MCP servers, each wrapped in what
+// every call needs.
+import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import type { JsonSchema } from "@zodezidez/llm/schema/ids"
+import { isRecord } from "@zodezidez/llm/utils/record"
+import type * as SessionV1 from "@zodezidez/schema/v1/session"
+import { PartID } from "@zodezidez/schema/v1/session"
+import type { ToolExecutionOptions, ToolSet } from "ai"
+import { Context, Effect, Layer } from "effect"
+import type * as Agent from "../agent/agent.ts"
+import * as EffectBridge from "../effect/bridge.ts"
+import * as RuntimeFlags from "../effect/runtime-flags.ts"
+import * as McpCatalog from "../mcp/catalog.ts"
+import * as MCP from "../mcp/index.ts"
+import * as Permission from "../permission/index.ts"
+import * as Plugin from "../plugin/index.ts"
+import type * as Provider from "../provider/provider.ts"
+import * as ProviderTransform from "../provider/transform.ts"
+import * as ToolJsonSchema from "../tool/json-schema.ts"
+import type { PromptOps } from "../tool/prompt-ops.ts"
+import * as ToolRegistry from "../tool/registry.ts"
+import type { Attachment, ToolContext } from "../tool/tool.ts"
+import * as Truncate from "../tool/truncate.ts"
+import type * as SessionProcessor from "./processor.ts"
+import type * as Session from "./session.ts"
+import { fromToolResult } from "./tools/mcp-content.ts"
+import { resourceServers, resourceTools } from "./tools/resource-tools.ts"
+
+export interface ResolveInput {
+  readonly agent: Agent.Info
+  readonly session: Pick<Session.Info, "id" | "permission">
+  readonly model: Provider.Model
+  /** Of the message that the calls belong to. */
+  readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall">
+  /** The user has named a subagent. */
+  readonly bypassAgentCheck: boolean
+  /** The history as the model sees it in this step. */
+  readonly messages: ReadonlyArray<SessionV1.WithParts>
+  readonly promptOps: PromptOps
+}
+
+export interface Interface {
+  readonly resolve: (input: ResolveInput) => Effect.Effect<ToolSet>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionTools") {}
+
+type Options = Pick<ToolExecutionOptions, "toolCallId" | "abortSignal">
+
+/** What a call of a tool is made of. */
+interface Call {
+  readonly args: unknown
+  readonly context: ToolContext
+  /** Tells the plugins, whose changes to the arguments count. */
+  readonly before: Effect.Effect<unknown>
+  readonly after: (output: unknown) => Effect.Effect<unknown>
+}
+
+const make = Effect.gen(function* () {
+  const flags = yield* RuntimeFlags.Service
+  const mcp = yield* MCP.Service
+  const permissions = yield* Permission.Service
+  const plugin = yield* Plugin.Service
+  const registry = yield* ToolRegistry.Service
+  const truncation = yield* Truncate.Service
+
+  const resolve = Effect.fn("SessionTools.resolve")(function* (input: ResolveInput) {
+    const { agent, session, model, processor, promptOps, bypassAgentCheck, messages } = input
+    const { id: sessionID, permission = [] } = session
+    const { id: messageID } = processor.message
+    const { asSchema, jsonSchema, tool } = yield* Effect.promise(() => import("ai"))
+    const bridge = yield* EffectBridge.make()
+    const truncate = (text: string) => truncation.output(text, {}, agent)
+
+    const contextOf = (args: unknown, { toolCallId: callID, abortSignal }: Options): ToolContext => {
+      const abort = abortSignal ?? new AbortController().signal
+      return {
+        sessionID,
+        messageID,
+        callID,
+        agent: agent.name,
+        abort,
+        messages,
+        extra: { model, bypassAgentCheck, promptOps },
+        metadata: (update) => processor.updateToolCall(callID, showProgress(args, update)),
+        ask: (request) =>
+          permissions.ask(
+            {
+              ...request,
+              sessionID,
+              tool: { messageID, callID },
+              ruleset: Permission.merge(agent.permission, permission),
+            },
+            abort,
+          ),
+      }
+    }
+
+    /** Gives files their place in the message. */
+    const complete = <R extends { readonly attachments?: ReadonlyArray<Attachment> | undefined }>(result: R) => ({
+      ...result,
+      attachments: result.attachments?.map((file) => ({ ...file, id: PartID.ascending(), sessionID, messageID })),
+    })
+
+    const tools: ToolSet = {}
+    const add = (
+      id: string,
+      description: string,
+      schema: JsonSchema,
+      run: (call: Call) => Effect.Effect<SessionProcessor.ToolOutput, Error>,
+    ) => {
+      const execute = (args: unknown, options: Options) => {
+        const about = { tool: id, sessionID, callID: options.toolCallId }
+        const context = contextOf(args, options)
+        const output = run({
+          args,
+          context,
+          before: plugin.trigger("tool.execute.before", about, { args }),
+          after: (output) => plugin.trigger("tool.execute.after", { ...about, args }, output),
+        })
+        // Nobody reads the results of a stream that was closed.
+        const record = (output: SessionProcessor.ToolOutput) =>
+          context.abort.aborted ? processor.completeToolCall(options.toolCallId, output) : Effect.void
+        return bridge.promise(Effect.tap(output, record))
+      }
+      tools[id] = tool({ description, inputSchema: jsonSchema(ProviderTransform.schema(model, schema)), execute })
+    }
+
+    const listed = yield* registry.tools({ modelID: model.api.id, providerID: model.providerID, agent, permission })
+    for (const each of listed) {
+      add(
+        each.id,
+        each.description,
+        ToolJsonSchema.fromTool(each),
+        Effect.fnUntraced(function* ({ args, context, before, after }) {
+          yield* before
+          const output = complete(yield* each.execute(args, context))
+          yield* after(output)
+          return output
+        }),
+      )
+    }
+
+    if (resourceServers(yield* mcp.clients()).length > 0) {
+      for (const { id, description, schema, prepare } of resourceTools({ mcp, truncate })) {
+        add(
+          id,
+          description,
+          schema,
+          Effect.fnUntraced(function* ({ args, context, before, after }) {
+            const { request, run } = yield* prepare(args)
+            yield* before
+            yield* context.ask(request)
+            const output = complete(yield* run(context))
+            yield* after(output)
+            return output
+          }),
+        )
+      }
+    }
+
+    // With code mode the model calls the tools of MCP servers from within programs.
+    if (flags.experimentalCodeMode && listed.some(({ id }) => id === "execute")) return tools
+
+    for (const [key, { def, client, timeout }] of Object.entries(yield* mcp.tools())) {
+      const converted = yield* McpCatalog.convertTool(def, client, timeout)
+      const { execute, description = "" } = converted
+      if (!execute) continue
+      const schema = yield* Effect.promise(async () => asSchema(converted.inputSchema).jsonSchema)
+      add(
+        key,
+        description,
+        { properties: {}, ...schema },
+        Effect.fnUntraced(function* ({ args, context, before, after }) {
+          yield* before
+          const attributes = {
+            "tool.name": key,
+            "tool.call_id": context.callID,
+            "session.id": sessionID,
+            "message.id": messageID,
+          }
+          const result = yield* context.ask({ permission: key, metadata: {}, patterns: ["*"], always: ["*"] }).pipe(
+            Effect.andThen(
+              Effect.tryPromise({
+                try: async () =>
+                  execute(args, { toolCallId: context.callID!, messages: [], abortSignal: context.abort }),
+                catch: McpCatalog.toError,
+              }),
+            ),
+            Effect.withSpan("Tool.execute", { attributes }),
+          )
+          yield* after(result)
+          const { content, metadata } = result as CallToolResult
+          const { texts, attachments } = fromToolResult(content)
+          const { content: output, ...spill } = yield* truncate(texts.join("\n\n"))
+          return complete({
+            title: "",
+            metadata: { ...(isRecord(metadata) && metadata), ...spill },
+            output,
+            attachments,
+            content,
+          })
+        }),
+      )
+    }
+    return tools
+  })
+
+  return Service.of({ resolve })
+})
+
+/** A call that has ended stays as it is. */
+const showProgress =
+  (args: unknown, update: Parameters<ToolContext["metadata"]>[0]) =>
+  (part: SessionV1.ToolPart): SessionV1.ToolPart => {
+    const { state } = part
+    if (state.status !== "pending" && state.status !== "running") return part
+    const time = state.status === "running" ? state.time : { start: Date.now() }
+    return { ...part, state: { status: "running", input: args as SessionV1.ToolState["input"], ...update, time } }
+  }
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [MCP.node, Permission.node, Plugin.node, RuntimeFlags.node, ToolRegistry.node, Truncate.node],
+})

@@ -1,0 +1,149 @@
+// The work of a session: step after step, until everything that the user has asked for has its answer.
+import * as Database from "@zodezidez/core/database"
+import type { SessionID } from "@zodezidez/schema/session-id"
+import type * as V1 from "@zodezidez/schema/v1/session"
+import { type Cause, Context, Effect } from "effect"
+import type { PromptOps } from "../../tool/prompt-ops.ts"
+import * as Abandoned from "../abandoned.ts"
+import * as SessionCompaction from "../compaction.ts"
+import * as MessageV2 from "../message-v2.ts"
+import * as SessionReminders from "../reminders.ts"
+import * as SessionRevert from "../revert.ts"
+import type { Loop } from "../runner.ts"
+import * as Session from "../session.ts"
+import { withSessionLock } from "../session-lock.ts"
+import * as SessionStatus from "../status.ts"
+import { type Answer, answerTo, giveUp } from "./answer.ts"
+import type { Choice } from "./choice.ts"
+import { findOrphan, inTurns, isAnswered, isNewer } from "./progress.ts"
+import * as Step from "./step.ts"
+import * as Subtask from "./subtask.ts"
+import * as Title from "./title.ts"
+
+interface Run {
+  readonly session: Session.Info
+  /** To be run before each look at the history. */
+  readonly reading: Effect.Effect<void>
+  /** The answer with which the run before this one has ended. */
+  readonly ended: V1.MessageID | undefined
+  /** How often there was something to do. */
+  step: number
+  /** What is being written. */
+  answer?: Answer
+}
+
+type Outcome = Step.Outcome
+
+export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () => PromptOps) {
+  const compaction = yield* SessionCompaction.Service
+  const reverts = yield* SessionRevert.Service
+  const sessions = yield* Session.Service
+  const status = yield* SessionStatus.Service
+  const services = yield* Effect.context<Database.Service | Session.Service>()
+  const withStore = Effect.provideContext(Context.pick(Database.Service, Session.Service)(services))
+  const ensureTitle = yield* Title.make
+  const remind = yield* SessionReminders.make
+  const runStep = yield* Step.make
+  const runSubtask = yield* Subtask.make(choice, promptOps)
+  const scope = yield* Effect.scope
+  const inBackground = (task: Effect.Effect<unknown, unknown>) => Effect.forkIn(Effect.ignoreCause(task), scope)
+
+  /** The newest answer; for a session without one, its newest message. */
+  const lastAssistant = Effect.fnUntraced(function* (sessionID: SessionID) {
+    const answer = yield* sessions.findMessage(sessionID, ({ info }) => info.role !== "user")
+    const last = answer ?? (yield* sessions.messages({ sessionID, limit: 1 }))[0]
+    return last ?? (yield* Effect.die(new Error("Impossible")))
+  }, Effect.orDie)
+
+  const begin = Effect.fnUntraced(function* (run: Run, answer: Answer, parts?: ReadonlyArray<Session.NewPart>) {
+    run.answer = answer
+    const stored = yield* sessions.addMessage(answer, parts)
+    answer.time = stored.info.time
+    return stored.parts
+  })
+
+  /** What to do next; nothing when everything is done. A new answer is stored before any further prompt can be. */
+  const findWork = Effect.fnUntraced(function* (run: Run): Effect.fn.Return<Effect.Effect<Outcome> | undefined> {
+    const { session, ended } = run
+    const { id: sessionID } = session
+    yield* run.reading
+    const stored = yield* withStore(MessageV2.filterCompactedEffect(sessionID))
+    const history = run.step === 0 ? yield* withStore(Abandoned.settle(stored)) : stored
+    const latest = MessageV2.latest(history)
+    const { user, assistant, finished, tasks } = latest
+    if (!user) return yield* Effect.die(new Error("No user message found in stream. This should never happen."))
+
+    const hasEnded = assistant !== undefined && assistant.id === ended && !isNewer(history, user, assistant)
+    if (hasEnded || isAnswered(history, latest)) {
+      const orphan = findOrphan(history, latest)
+      const about = { "session.id": sessionID }
+      if (orphan) {
+        const { messageID, tool, callID } = orphan
+        yield* Effect.logWarning("loop exit with orphaned interrupted tool", { ...about, messageID, tool, callID })
+      }
+      yield* Effect.logInfo("exiting loop", about)
+      return undefined
+    }
+
+    run.step++
+    if (run.step === 1) yield* inBackground(ensureTitle({ session, model: user.model, history }))
+    const model = yield* choice.getModel(user.model, sessionID)
+
+    const task = tasks.at(-1)
+    if (task?.type === "subtask") {
+      const answer = yield* answerTo(user, task.agent, task.model)
+      const [call] = yield* begin(run, answer, [Subtask.callOf(task)])
+      return Effect.as(runSubtask({ task, user, session, history, answer, call: call as V1.ToolPart }), "continue")
+    }
+    if (task) {
+      const { messageID: parentID, auto, overflow } = task
+      const outcome = compaction.process({ messages: history, parentID, sessionID, auto, overflow })
+      return Effect.map(outcome, (given) => (given === "stop" ? "break" : "continue"))
+    }
+    if (finished && !finished.summary) {
+      if (yield* compaction.isOverflow({ tokens: finished.tokens, model, messages: history })) {
+        return Effect.as(compaction.create({ sessionID, agent: user.agent, model: user.model, auto: true }), "continue")
+      }
+    }
+
+    const agent = yield* choice.getAgent(sessionID, user.agent)
+    const reminded = yield* remind({ messages: inTurns(history), agent, session })
+    const answer = yield* answerTo(user, agent.name)
+    yield* begin(run, answer)
+    const number = run.step
+    return runStep({ session, user, answer, agent, model, history: reminded, number, promptOps: promptOps() })
+  })
+
+  const pass = Effect.fnUntraced(function* (run: Run) {
+    const { id: sessionID } = run.session
+    yield* status.set(sessionID, { type: "busy" })
+    yield* Effect.logInfo("loop", { "session.id": sessionID, step: run.step })
+    const work = yield* withSessionLock(sessionID)(findWork(run))
+    return work ? yield* work : "break"
+  })
+
+  /** Work goes on from where the user has taken the session back to. */
+  const open = Effect.fnUntraced(function* (sessionID: SessionID) {
+    const session = yield* Effect.orDie(sessions.get(sessionID))
+    yield* reverts.cleanup(session)
+    return session
+  })
+
+  /** The loop of one run. When it is run again for those who came too late, it knows what it has done already. */
+  const run = (sessionID: SessionID): Loop<V1.WithParts, never> => {
+    let ended: V1.MessageID | undefined
+    return Effect.fn("SessionPrompt.run")(function* (reading) {
+      const session = yield* withSessionLock(sessionID)(open(sessionID))
+      const run: Run = { session, reading, ended, step: 0 }
+      // However it ends, nothing that was begun stays open.
+      const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
+      while ((yield* Effect.onError(pass(run), close)) === "continue");
+      yield* inBackground(compaction.prune({ sessionID }))
+      const last = yield* lastAssistant(sessionID)
+      ended = last.info.id
+      return last
+    })
+  }
+
+  return { run, lastAssistant }
+})

@@ -40,6 +40,12 @@ export interface Result {
   readonly incomplete: boolean
 }
 
+/** Says where the rest of an output is. */
+export const headerOf = ({ path, incomplete }: Result) => {
+  const saved = incomplete ? "Beginning of the output (the rest was too long to keep)" : "Full output"
+  return path === undefined ? "" : `...output truncated...\n\n${saved} saved to: ${path}\n\n`
+}
+
 /** The file belongs to the current scope. */
 export const make = Effect.fnUntraced(function* (limits: Truncate.Limits, fileSize = maximumFileSize) {
   const fs = yield* FSUtil.Service

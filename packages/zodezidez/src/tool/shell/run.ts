@@ -24,7 +24,7 @@ type End =
   | { readonly by: "timeout" | "abort" }
 
 const previewInterval = "250 millis"
-const forceKillAfter = "3 seconds"
+export const forceKillAfter = "3 seconds"
 
 const endOf = (status: ChildProcessSpawner.ExitStatus): End =>
   status._tag === "Exited" ? { by: "exit", code: status.code } : { by: "signal", signal: status.signal }
@@ -42,15 +42,16 @@ const noticeOf = (end: End, timeout: number) => {
   }
 }
 
-const describe = ({ text, path, incomplete }: Output.Result, notice: string | undefined) => {
-  const saved = incomplete ? "Beginning of the output (the rest was too long to keep)" : "Full output"
-  const header = path === undefined ? "" : `...output truncated...\n\n${saved} saved to: ${path}\n\n`
+const describe = (output: Output.Result, notice: string | undefined) => {
   const footer = notice === undefined ? "" : `\n\n<shell_metadata>\n${notice}\n</shell_metadata>`
-  return `${header}${text || "(no output)"}${footer}`
+  return `${Output.headerOf(output)}${output.text || "(no output)"}${footer}`
 }
 
 /** Shows a changing text on the running call, at most a few times a second. The effect that it gives does so at once. */
-const showPreview = Effect.fnUntraced(function* ({ metadata }: ToolContext, preview: () => string) {
+export const showPreview = Effect.fnUntraced(function* (
+  { metadata }: Pick<ToolContext, "metadata">,
+  preview: () => string,
+) {
   let shown: string | undefined
   const show = Effect.uninterruptible(
     Effect.suspend(() => {

@@ -1,0 +1,152 @@
+import { existsSync, readFileSync, statSync } from "node:fs"
+import { join } from "node:path"
+import { it } from "@effect/vitest"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import { Effect } from "effect"
+import { describe, expect } from "vitest"
+import { folder } from "../util/testing.ts"
+import * as Patch from "./index.ts"
+
+const patch = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+
+const sections = [
+  "*** Add File: new.txt",
+  "+a",
+  "x",
+  "+b",
+  "*** Delete File: old.txt",
+  "*** Update File: from.txt",
+  "*** Move to: to.txt",
+  "-skipped",
+  "@@ def f():",
+  " one",
+  "-two",
+  "+three",
+  "*** End of File",
+  "@@",
+  "+four",
+]
+
+const parsed = [
+  { type: "add", path: "new.txt", contents: "a\nb" },
+  { type: "delete", path: "old.txt" },
+  {
+    type: "update",
+    path: "from.txt",
+    move_path: "to.txt",
+    chunks: [
+      { old_lines: ["one", "two"], new_lines: ["one", "three"], change_context: "def f():", is_end_of_file: true },
+      { old_lines: [], new_lines: ["four"] },
+    ],
+  },
+]
+
+describe("a patch", () => {
+  it.each([
+    ["as it is", patch(...sections)],
+    ["in a heredoc", `cat <<'EOF'\n${patch(...sections)}\nEOF\n`],
+    ["among other text", `Here it is:\n ${patch(...sections)} \nDone.`],
+  ])("is read %s", (_, text) => {
+    expect(Patch.parsePatch(text).hunks).toEqual(parsed)
+  })
+
+  it("needs both of its markers in order", () => {
+    expect(Patch.parsePatch(patch()).hunks).toEqual([])
+    for (const text of ["", "*** Begin Patch", `*** End Patch\n${patch()}`]) {
+      expect(() => Patch.parsePatch(text)).toThrow("Invalid patch format: missing Begin/End markers")
+    }
+  })
+})
+
+/** The text of a file after the body of an update section. */
+const update = (source: string, ...body: ReadonlyArray<string>) => {
+  const [hunk] = Patch.parsePatch(patch("*** Update File: f", ...body)).hunks
+  return Patch.deriveNewContentsFromChunks("f", hunk?.type === "update" ? hunk.chunks : [], source)
+}
+
+describe("a chunk", () => {
+  it.each<readonly [string, string, string, ReadonlyArray<string>]>([
+    ["is found after its context", "x\nf:\nx\n", "x\nf:\ny\n", ["@@ f:", "-x", "+y"]],
+    ["at the end of the file is found there", "x\nz\nx\n", "x\nz\ny\n", ["@@", "-x", "+y", "*** End of File"]],
+    ["may have other blanks, quotes and dashes", "  “a” – b…\n", '"a" - b...\nc\n', ["@@", ' "a" - b...', "+c"]],
+    ["of new lines alone goes to the end", "f:\na\n", "f:\na\nb\n", ["@@ f:", "+b"]],
+    ["may end with a blank line that isn't there", "a\n", "b\n", ["@@", "-a", "+b", " "]],
+    ["that adds to a replaced last line keeps both", "a\n\n", "a\nb\nc\n", ["@@ a", "-", "+b", "@@", "+c"]],
+    ["of a file without a last line break adds it", "a", "b\n", ["@@", "-a", "+b"]],
+    ["takes on the line breaks of the file", "a\r\nb\r\nc", "a\r\nx\r\ny\r\nc\r\n", ["@@", "-b", "+x", "+y"]],
+    ["with CR LF takes on those of a file with LF", "a\nb\n", "a\nx\n", ["@@\r", " a\r", "-b\r", "+x\r"]],
+  ])("%s", (_, source, expected, body) => {
+    expect(update(source, ...body).content).toBe(expected)
+  })
+
+  it("that doesn't match stops the whole update", () => {
+    expect(() => update("a\nb\n", "@@", "-b", "+x", "@@", "-a", "+y")).toThrow(
+      /^Failed to find expected lines in f:\na$/,
+    )
+    expect(() => update("a\n", "@@ f:", "-a")).toThrow("Failed to find context 'f:' in f")
+  })
+
+  it("leaves a byte-order mark to the caller", () => {
+    expect(update("\uFEFFa\nb\n", "@@", "-b", "+c")).toEqual({
+      unified_diff: "@@ -1 +1 @@\n a\n-b\n+c\n",
+      content: "a\nc\n",
+      bom: true,
+    })
+  })
+})
+
+describe("on disk", () => {
+  const run = <A, E>(effect: Effect.Effect<A, E, FSUtil.Service>) =>
+    Effect.provide(effect, LayerNode.compile(FSUtil.node))
+
+  it.effect("hunks are written, and a move onto itself keeps the file", () => {
+    const root = folder({ "old.txt": "", "from.txt": "def f():\none\ntwo\n", "same.txt": "\uFEFFa\n" }, 0o755)
+    const path = (name: string) => join(root, name)
+    const text = patch(...sections, "*** Update File: same.txt", "*** Move to: same.txt", "@@", "-a", "+b")
+    return run(
+      Effect.gen(function* () {
+        const affected = yield* Patch.applyPatch(text.replaceAll(/(?<=: )(?=\w+\.txt)/g, `${root}/`))
+        expect(affected).toEqual({
+          added: [path("new.txt")],
+          modified: [path("to.txt"), path("same.txt")],
+          deleted: [path("old.txt")],
+        })
+        const texts = ["new.txt", "to.txt", "same.txt"].map((name) => readFileSync(path(name), "utf8"))
+        expect(texts).toEqual(["a\nb", "def f():\none\nthree\nfour\n", "\uFEFFb\n"])
+        expect(["old.txt", "from.txt"].map((name) => existsSync(path(name)))).toEqual([false, false])
+        expect(statSync(path("to.txt")).mode & 0o777).toBe(0o755)
+      }),
+    )
+  })
+
+  it.effect("a command is recognised and checked without a change", () => {
+    const root = folder({ "old.txt": "gone", "from.txt": "def f():\none\ntwo\n" })
+    const script = `cd x && apply_patch <<'EOF'\n${patch(...sections)}\nEOF\n`
+    return run(
+      Effect.gen(function* () {
+        const verify = (...argv: ReadonlyArray<string>) => Patch.maybeParseApplyPatchVerified(argv, root)
+        const verified = yield* verify("bash", "-lc", script)
+        expect(verified.type === "Body" && Object.fromEntries(verified.action.changes)).toEqual({
+          [join(root, "new.txt")]: { type: "add", content: "a\nb" },
+          [join(root, "old.txt")]: { type: "delete", content: "gone" },
+          [join(root, "to.txt")]: {
+            type: "update",
+            unified_diff: "@@ -1 +1 @@\n def f():\n one\n-two\n+three\n+four\n",
+            move_path: join(root, "to.txt"),
+            new_content: "def f():\none\nthree\nfour\n",
+          },
+        })
+        expect(existsSync(join(root, "new.txt"))).toBe(false)
+        const failure = (...argv: ReadonlyArray<string>) =>
+          Effect.map(verify(...argv), (result) => (result.type === "CorrectnessError" ? result.error.message : result))
+        expect(yield* failure(patch())).toBe("ImplicitInvocation")
+        expect(yield* failure("applypatch", "x")).toContain("missing Begin/End")
+        expect(yield* failure("apply_patch", patch("*** Delete File: x"))).toBe(
+          `Failed to read file for deletion: ${join(root, "x")}`,
+        )
+        expect(yield* failure("bash", "-lc", "ls")).toEqual({ type: "NotApplyPatch" })
+      }),
+    )
+  })
+})

@@ -1,0 +1,167 @@
+// The tool with which a model adds, changes, moves and deletes several files at once. All sections are checked before
+// the first file changes.
+import * as FSUtil from "@zodezidez/core/fs-util"
+import { Effect, Schema } from "effect"
+import * as InstanceState from "../effect/instance-state.ts"
+import * as Patch from "../patch/index.ts"
+import type { InstanceContext } from "../project/instance-context.ts"
+import { assertExternalDirectory } from "./external-directory.ts"
+import * as FileChange from "./file-change.ts"
+import { trimDiff } from "./file-diff.ts"
+import { withFileLocks } from "./file-lock.ts"
+import { type Located, planPatch, type Step } from "./patch-plan.ts"
+import { absolutePath, worktreePath } from "./project-path.ts"
+import * as Tool from "./tool.ts"
+
+const description = `Changes files with a patch. The patch language is a small, file-oriented diff format that is easy to write and safe to apply. A patch stands inside an envelope:
+
+*** Begin Patch
+[ one or more file sections ]
+*** End Patch
+
+Inside the envelope, a patch is a sequence of file operations.
+Each operation MUST start with a header that names the action and the file.
+The headers are:
+
+*** Add File: <path> - creates a new file. Every following line is a + line (the initial contents).
+*** Delete File: <path> - removes an existing file. Nothing follows.
+*** Update File: <path> - patches an existing file in place (optionally with a rename).
+
+An example patch:
+
+\`\`\`
+*** Begin Patch
+*** Add File: hello.txt
++Hello world
+*** Update File: src/app.py
+*** Move to: src/main.py
+@@ def greet():
+-print("Hi")
++print("Hello, world!")
+*** Delete File: obsolete.txt
+*** End Patch
+\`\`\`
+
+Remember:
+
+- Every operation needs its header (Add, Delete or Update).
+- New lines take the + prefix, even when the file is new.`
+
+const Parameters = Schema.Struct({
+  patchText: Schema.String.annotate({ description: "The full patch text that describes all changes to be made" }),
+})
+
+const fail = (message: string) => Effect.fail(new Error(message))
+
+const isEmptyEnvelope = (patchText: string) =>
+  patchText.replace(/\r\n?/g, "\n").trim() === "*** Begin Patch\n*** End Patch"
+
+/** The sections of a patch with their files in the project. */
+const readPatch = Effect.fnUntraced(function* (patchText: string, instance: InstanceContext) {
+  if (patchText === "") return yield* fail("patchText is required")
+  const { hunks } = yield* Effect.try({
+    try: () => Patch.parsePatch(patchText),
+    catch: (error) => new Error(`apply_patch verification failed: ${error}`),
+  })
+  if (hunks.length === 0) {
+    return yield* fail(
+      isEmptyEnvelope(patchText) ? "patch rejected: empty patch" : "apply_patch verification failed: no hunks found",
+    )
+  }
+  return hunks.map(
+    (hunk): Located => ({
+      hunk,
+      path: absolutePath(instance, hunk.path),
+      movePath: hunk.type === "update" && hunk.move_path ? absolutePath(instance, hunk.move_path) : undefined,
+    }),
+  )
+})
+
+/** A step for the user interface, which can undo it with the patch. */
+const describeStep = (instance: InstanceContext, { type, filePath, movePath, patch, additions, deletions }: Step) => ({
+  filePath,
+  relativePath: worktreePath(instance, movePath ?? filePath),
+  type,
+  patch,
+  additions,
+  deletions,
+  ...(movePath !== undefined && { movePath }),
+})
+
+const letters = { add: "A", update: "M", move: "M", delete: "D" } as const
+
+export const ApplyPatchTool = Tool.define(
+  "apply_patch",
+  Effect.gen(function* () {
+    const files = yield* FileChange.make
+    const fs = yield* FSUtil.Service
+
+    const perform = Effect.fnUntraced(function* ({ type, filePath, movePath, isRespelling, after }: Step) {
+      if (type === "delete") {
+        yield* fs.remove(filePath)
+        yield* files.announce(filePath, "unlink")
+      } else if (movePath === undefined) {
+        yield* files.write(filePath, after)
+        yield* files.announce(filePath, type === "add" ? "add" : "change")
+      } else {
+        const { mode } = yield* fs.stat(filePath)
+        if (isRespelling) yield* fs.rename(filePath, movePath)
+        yield* files.write(movePath, after, mode & 0o777)
+        if (!isRespelling) yield* fs.remove(filePath)
+        yield* files.announce(filePath, "unlink")
+        yield* files.announce(movePath, "add")
+      }
+    })
+
+    const change = Effect.fnUntraced(function* (
+      sections: ReadonlyArray<Located>,
+      instance: InstanceContext,
+      context: Tool.ToolContext,
+    ) {
+      const { steps, found } = yield* planPatch(sections, files.read)
+      const changes = {
+        diff: steps.map(({ patch }) => `${trimDiff(patch)}\n`).join(""),
+        files: steps.map((step) => describeStep(instance, step)),
+      }
+      const patterns = steps
+        .flatMap(({ filePath, movePath }) => [filePath, ...(movePath === undefined ? [] : [movePath])])
+        .map((path) => worktreePath(instance, path))
+      yield* context.ask({
+        permission: "edit",
+        patterns,
+        always: ["*"],
+        metadata: { filepath: patterns.join(", "), ...changes },
+      })
+      yield* Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot)).pipe(
+        Effect.andThen(Effect.forEach(steps, perform)),
+        // A patch that is cut short leaves some files changed and others not.
+        Effect.uninterruptible,
+      )
+      return changes
+    })
+
+    const execute = Effect.fn("ApplyPatchTool.execute")(function* (
+      { patchText }: typeof Parameters.Type,
+      context: Tool.ToolContext,
+    ) {
+      const instance = yield* InstanceState.context
+      const sections = yield* readPatch(patchText, instance)
+      const paths = sections.flatMap(({ path, movePath }) => [path, ...(movePath === undefined ? [] : [movePath])])
+      for (const path of paths) yield* assertExternalDirectory(context, path)
+      const changes = yield* withFileLocks(context, paths, change(sections, instance, context))
+
+      const lines = changes.files.map(({ type, relativePath }) => `${letters[type]} ${relativePath}`)
+      const edited = changes.files.filter(({ type }) => type !== "delete")
+      const written = new Set(edited.map(({ filePath, movePath }) => movePath ?? filePath))
+      const diagnostics = yield* files.diagnose(...written)
+      const reports = [...written].flatMap((path) => {
+        const errors = FileChange.errorsOf(diagnostics, path)
+        return errors ? [`\n\nLSP errors detected in ${worktreePath(instance, path)}, please fix:\n${errors}`] : []
+      })
+      const output = `Success. Updated the following files:\n${lines.join("\n")}${reports.join("")}`
+      return { title: output, output, metadata: { ...changes, diagnostics } }
+    })
+
+    return { description, parameters: Parameters, execute }
+  }),
+)

@@ -1,0 +1,67 @@
+import { describe, expect, it } from "vitest"
+import { replace } from "./replace.ts"
+import { BlockAnchorReplacer, ContextAwareReplacer } from "./replacers.ts"
+
+const functionOf = (middle: string) => `function f() {\n  const a = 1\n  ${middle}\n  return a\n}\n`
+
+describe("an old text is found", () => {
+  it.each<readonly [string, string, string, string, string]>([
+    ["as it is", "x = 1\ny = 2\n", "y = 2", "y = $&", "x = 1\ny = $&\n"],
+    ["without its indentation", "    a\n    b\n", "a\nb", "c", "c\n"],
+    ["with a line break at its end", "    a\n    b\nz\n", "a\nb\n", "c", "c\nz\n"],
+    ["in a file with CR LF, whose line breaks all stay", "  a\r\n  b\r\nz\r\n", "a\r\nb", "c", "c\r\nz\r\n"],
+    ["with a slip in a middle line", functionOf("use(a, b)"), functionOf("use(a, c)").trim(), "x", "x\n"],
+    ["with other spaces inside a line", "  if   (a) b\n", "if (a) b", "c", "c\n"],
+    ["with other spaces as a part of a line", "x; if   (a)  b; y\n", "if (a) b", "c", "x; c; y\n"],
+    ["with escapes for line breaks", "a\nb\nc\nd\ne\n", "a\\nb\\nc", "z", "z\nd\ne\n"],
+    ["with blanks around it", "let a = b\n", "  a = b \n", "c", "let c\n"],
+  ])("%s", (_, content, oldString, newString, expected) => {
+    expect(replace(content, oldString, newString)).toBe(expected)
+  })
+
+  it("everywhere when asked for, and the new text stands as it is", () => {
+    expect(replace("x = 1\ny = x\n", "x", "$&", true)).toBe("$& = 1\ny = $&\n")
+  })
+})
+
+describe("nothing is replaced", () => {
+  it.each([
+    ["when nothing would change", "a", "a", "a", "No changes to apply"],
+    ["for an empty old text", "a", "", "b", "oldString cannot be empty"],
+    ["for blanks that aren't there", "a\nb\n", " \t", "b", "Could not find oldString"],
+    ["when the text isn't there", "a\n", "b", "c", "Could not find oldString"],
+    ["when it is there twice", "x = 1\ny = x\n", "x", "z", "Found multiple matches"],
+    ["when much more would go than was given", "a\nb\nc\nd\ne\n", "a\\nb\\nc\\nd", "z", "Refusing replacement"],
+    ["when a line would go that wasn't given", "a\nX\nb\n", "a\nb\n", "c", "Could not find oldString"],
+    ["when one of two middle lines wasn't given", "a\nM\nX\nb\n", "a\nM\nb", "c", "Could not find oldString"],
+  ])("%s", (_, content, oldString, newString, message) => {
+    expect(() => replace(content, oldString, newString)).toThrow(message)
+  })
+})
+
+describe("between matching outer lines", () => {
+  const block = (...middle: ReadonlyArray<string>) => ["{", ...middle, "}"].join("\n")
+
+  it("the most similar block wins, and the first of equals", () => {
+    const content = [block("alpha", "beta"), block("alpha", "gamma"), block("alpha", "gamma")].join("\n")
+    expect([...BlockAnchorReplacer(content, block("alpha", "gamme"))]).toEqual([block("alpha", "gamma")])
+    expect([...BlockAnchorReplacer(content, block("one", "two"))]).toEqual([])
+  })
+
+  it("half of the lines are enough when there are as many", () => {
+    const content = block("one", "two", "xxxxx", "yyyyy")
+    const find = block("one", "two", "three", "four")
+    expect([...BlockAnchorReplacer(content, find)]).toEqual([])
+    expect([...ContextAwareReplacer(content, find)]).toEqual([content])
+    expect([...ContextAwareReplacer(block("one", "two", "three"), find)]).toEqual([])
+  })
+})
+
+it("a long file is searched to the end in no time", () => {
+  const line = (index: number) => `${" ".repeat(index % 7)}{ line: ${index % 100}, path: "a\\b" }`
+  const content = Array.from({ length: 50_000 }, (_, index) => line(index)).join("\n")
+  const find = `${content.split("\n").slice(200, 260).join("\n")}\nmissing`
+  const start = performance.now()
+  expect(() => replace(content, find, "")).toThrow("Could not find oldString")
+  expect(performance.now() - start).toBeLessThan(2000)
+})

@@ -1,0 +1,117 @@
+// Shortens tool output that is too long for the model, and keeps the whole of it in a file, which the model can search
+// and read in pieces. The files are deleted after a week.
+import { join } from "node:path"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
+import { Clock, Context, Duration, Effect, Layer, Option, Schedule } from "effect"
+import * as Config from "../config/config.ts"
+import { evaluate } from "../permission/rules.ts"
+import { DIR, MAX_BYTES, MAX_LINES } from "./output-limits.ts"
+import { type Direction, type Limits, shorten } from "./shorten.ts"
+import { ToolID } from "./tool-id.ts"
+
+export { DIR, GLOB, MAX_BYTES, MAX_LINES } from "./output-limits.ts"
+export type { Direction, Limits } from "./shorten.ts"
+
+export interface Options extends Partial<Limits> {
+  /** The end that is kept. */
+  readonly direction?: Direction
+}
+
+export type Result =
+  | { readonly content: string; readonly truncated: false }
+  | { readonly content: string; readonly truncated: true; readonly outputPath: string }
+
+/** What this module needs to know of an agent. */
+export interface Reader {
+  readonly permission: PermissionV1.Ruleset
+}
+
+export interface Interface {
+  /** The limits of the current instance. */
+  readonly limits: () => Effect.Effect<Limits>
+  /** The text as the model gets it. The agent decides only which advice goes with a shortened one. */
+  readonly output: (text: string, options?: Options, agent?: Reader) => Effect.Effect<Result>
+  /** Keeps a whole output, and gives the path of its file. */
+  readonly write: (text: string) => Effect.Effect<string>
+  readonly cleanup: () => Effect.Effect<void>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/Truncate") {}
+
+const retention = Duration.toMillis("7 days")
+
+const mayDelegate = (agent: Reader | undefined) =>
+  agent !== undefined && evaluate("task", "*", agent.permission).action !== "deny"
+
+const hint = (path: string, agent: Reader | undefined) =>
+  `The tool call succeeded but the output was truncated. Full output saved to: ${path}\n${
+    mayDelegate(agent)
+      ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
+      : "Use Grep to search the full content or Read with offset/limit to view specific sections."
+  }`
+
+export const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
+  const config = yield* Effect.serviceOption(Config.Service)
+
+  const configured = Option.match(config, {
+    onNone: () => Effect.undefined,
+    onSome: ({ get }) =>
+      get().pipe(
+        Effect.map(({ tool_output }) => tool_output),
+        Effect.catchDefect(() => Effect.undefined),
+      ),
+  })
+
+  const limits = Effect.fn("Truncate.limits")(function* () {
+    const settings = yield* configured
+    return { maxLines: settings?.max_lines ?? MAX_LINES, maxBytes: settings?.max_bytes ?? MAX_BYTES }
+  })
+
+  const write = Effect.fn("Truncate.write")(function* (text: string) {
+    const path = join(DIR, ToolID.ascending())
+    yield* fs.ensureDir(DIR)
+    yield* fs.writeFileString(path, text)
+    return path
+  }, Effect.orDie)
+
+  const output = Effect.fn("Truncate.output")(function* (text: string, options: Options = {}, agent?: Reader) {
+    const { direction = "head", ...given } = options
+    const shortened = shorten(text, { ...(yield* limits()), ...given }, direction)
+    if (!shortened) return { content: text, truncated: false as const }
+    const { preview, removed, unit } = shortened
+    const outputPath = yield* write(text)
+    const notice = [`...${removed} ${unit} truncated...`, hint(outputPath, agent)]
+    const content = (direction === "head" ? [preview, ...notice] : [...notice, preview]).join("\n\n")
+    return { content, truncated: true as const, outputPath }
+  })
+
+  const cleanup = Effect.fn("Truncate.cleanup")(function* () {
+    const cutoff = (yield* Clock.currentTimeMillis) - retention
+    const names = yield* Effect.orElseSucceed(fs.readDirectory(DIR), () => [])
+    for (const name of names.filter((each) => each.startsWith("tool_"))) {
+      const path = join(DIR, name)
+      const modified = yield* fs.stat(path).pipe(
+        Effect.map(({ mtime }) => Option.match(mtime, { onNone: () => 0, onSome: (time) => time.getTime() })),
+        Effect.orElseSucceed(() => 0),
+      )
+      if (modified < cutoff) yield* Effect.ignore(fs.remove(path))
+    }
+  })
+
+  yield* cleanup().pipe(
+    Effect.catchDefect((cause) => Effect.logError("truncation cleanup failed", { cause })),
+    Effect.repeat(Schedule.spaced("1 hour")),
+    Effect.delay("1 minute"),
+    Effect.forkScoped,
+  )
+
+  return Service.of({ limits, output, write, cleanup })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({ service: Service, layer, deps: [FSUtil.node, Config.node] })
+export const use = serviceUse(Service)

@@ -1,0 +1,122 @@
+// Hands events to the clients that follow them. An event is encoded once, however many streams it goes to.
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as Event from "@zodezidez/schema/event"
+import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
+import { Context, Effect, Layer } from "effect"
+import { HttpServerRequest } from "effect/http/HttpServerRequest"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import { type Frame, GlobalBus } from "../bus/global.ts"
+import * as InstanceState from "../effect/instance-state.ts"
+import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { EventStream, encode } from "./event-stream.ts"
+
+type Response = Effect.Effect<HttpServerResponse.HttpServerResponse, never, HttpServerRequest>
+
+export interface Interface {
+  /** Follows the current instance until it is disposed. */
+  readonly instance: Response
+  /** Follows everything in this process. */
+  readonly global: Response
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/EventFeed") {}
+
+/** What the stream of an instance is about. */
+interface Subject {
+  readonly directory: string
+  readonly workspaceID: WorkspaceID | undefined
+}
+
+const concerns = ({ location }: Event.Envelope, { directory, workspaceID }: Subject) =>
+  location?.directory === directory && (!location.workspaceID || location.workspaceID === workspaceID)
+
+const notice = (type: string) => ({ id: Event.ID.create(), type, properties: {} })
+
+const send = (streams: ReadonlyArray<EventStream>, frame: unknown) => {
+  if (streams.length === 0) return
+  try {
+    const bytes = encode(frame)
+    for (const stream of streams) stream.send(bytes)
+  } catch (error) {
+    // The publisher is not to blame, but these clients miss something.
+    for (const stream of streams) stream.destroy(error as Error)
+  }
+}
+
+const headers = {
+  "cache-control": "no-cache, no-transform",
+  "x-accel-buffering": "no",
+  "x-content-type-options": "nosniff",
+}
+
+/** `aborted` is called when a client within this process gives up; any other closes its connection. */
+const respond = Effect.fnUntraced(function* (name: string, stream: EventStream, aborted: () => void) {
+  const { source } = yield* HttpServerRequest
+  if (source instanceof Request) {
+    if (source.signal.aborted) aborted()
+    else source.signal.addEventListener("abort", aborted, { once: true })
+  }
+  yield* Effect.logInfo(`${name} connected`)
+  const fork = Effect.runForkWith(yield* Effect.context<never>())
+  stream.once("error", () => {}) // Its reason is logged when the stream closes.
+  stream.once("close", () =>
+    fork(Effect.logInfo(`${name} disconnected`, { reason: stream.errored?.message ?? "ended" })),
+  )
+  return HttpServerResponse.raw(stream, { headers, contentType: "text/event-stream" })
+})
+
+const make = Effect.gen(function* () {
+  const events = yield* EventV2Bridge.Service
+  const instances = new Map<EventStream, Subject>()
+  const globals = new Set<EventStream>()
+
+  const about = (matches: (subject: Subject) => boolean) =>
+    [...instances].flatMap(([stream, subject]) => (matches(subject) ? [stream] : []))
+
+  const onEvent = (event: Event.Envelope) => {
+    const { id, type, data } = event
+    send(
+      about((subject) => concerns(event, subject)),
+      { id, type, properties: data },
+    )
+  }
+  yield* Effect.acquireRelease(
+    events.listen((event) => Effect.sync(() => onEvent(event))),
+    (remove) => remove,
+  )
+
+  const onFrame = (frame: Frame) => {
+    send([...globals], frame)
+    const { type } = frame.payload as { readonly type?: unknown }
+    if (type !== "server.instance.disposed") return
+    const ending = about(({ directory }) => directory === frame.directory)
+    send(ending, frame.payload)
+    for (const stream of ending) stream.finish()
+  }
+  yield* Effect.acquireRelease(
+    Effect.sync(() => GlobalBus.on("event", onFrame)),
+    () => Effect.sync(() => GlobalBus.off("event", onFrame)),
+  )
+
+  return Service.of({
+    instance: Effect.gen(function* () {
+      const subject = { directory: yield* InstanceState.directory, workspaceID: yield* InstanceState.workspaceID }
+      const stream = new EventStream(notice)
+      instances.set(stream, subject)
+      stream.once("close", () => instances.delete(stream))
+      return yield* respond("event", stream, () => {
+        send([stream], { type: "server.request.aborted", properties: {} })
+        stream.finish()
+      })
+    }),
+    global: Effect.gen(function* () {
+      const stream = new EventStream((type) => ({ payload: notice(type) }))
+      globals.add(stream)
+      stream.once("close", () => globals.delete(stream))
+      return yield* respond("global event", stream, () => stream.finish())
+    }),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = LayerNode.make({ service: Service, layer, deps: [EventV2Bridge.node] })

@@ -1,0 +1,53 @@
+import { InstallationVersion } from "@zodezidez/core/installation/version"
+import { Effect, Option, Schema } from "effect"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as Config from "../../config/config.ts"
+import * as InstanceStore from "../../project/instance-store.ts"
+import { disposeAllInstancesAndEmitGlobalDisposed } from "../disposal.ts"
+import * as EventFeed from "../event-feed.ts"
+import { GlobalApi, GlobalUpgradeInput, type GlobalUpgradeResult } from "../groups/global.ts"
+
+const decodeUpgrade = Schema.decodeOption(Schema.fromJsonString(GlobalUpgradeInput))
+
+/** No installer has brought this server here, so there is none to ask for another version. */
+const upgrade = (body: string): GlobalUpgradeResult => {
+  const isValid = Option.isSome(decodeUpgrade(body || "{}"))
+  return { success: false, error: isValid ? "Unknown installation method" : "Invalid request body" }
+}
+
+export const globalHandlers = HttpApiBuilder.group(
+  GlobalApi,
+  "global",
+  Effect.fnUntraced(function* (handlers) {
+    const config = yield* Config.Service
+    const feed = yield* EventFeed.Service
+    const instances = yield* InstanceStore.Service
+    const scope = yield* Effect.scope
+    return handlers
+      .handleAll({
+        health: Effect.fn("GlobalHttpApi.health")(function* () {
+          return { healthy: true, version: InstallationVersion } as const
+        }),
+        event: Effect.fn("GlobalHttpApi.event")(() => feed.global),
+        configGet: Effect.fn("GlobalHttpApi.configGet")(() => config.getGlobal()),
+        configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
+          const { info, changed } = yield* config.updateGlobal(payload)
+          if (changed) {
+            yield* Effect.forkIn(disposeAllInstancesAndEmitGlobalDisposed(instances, { swallowErrors: true }), scope)
+          }
+          return info
+        }),
+        dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
+          yield* disposeAllInstancesAndEmitGlobalDisposed(instances)
+          return true
+        }),
+      })
+      .handleRaw(
+        "upgrade",
+        Effect.fn("GlobalHttpApi.upgradeRaw")(function* ({ request }) {
+          return HttpServerResponse.jsonUnsafe(upgrade(yield* Effect.orDie(request.text)), { status: 400 })
+        }),
+      )
+  }),
+)

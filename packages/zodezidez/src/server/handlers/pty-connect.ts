@@ -1,0 +1,40 @@
+import type * as Pty from "@zodezidez/core/pty"
+import { Effect } from "effect"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as HttpApiError from "effect/http-api/HttpApiError"
+import { PtyConnectApi } from "../groups/pty.ts"
+import * as PtyTicket from "../pty-ticket.ts"
+import * as TerminalSocket from "../terminal-socket.ts"
+import * as Terminals from "../terminals.ts"
+
+/** Where the client stopped reading. Anything but a position counts as none. */
+const position = (text: string | undefined) => {
+  const cursor = text ? Number(text) : Number.NaN
+  return Number.isSafeInteger(cursor) && cursor >= -1 ? cursor : undefined
+}
+
+export const ptyConnectHandlers = HttpApiBuilder.group(
+  PtyConnectApi,
+  "pty-connect",
+  Effect.fnUntraced(function* (handlers) {
+    const terminals = yield* Terminals.make
+    const tickets = yield* PtyTicket.Service
+
+    return handlers.handleAll({
+      connect: Effect.fn("PtyHttpApi.connect")(function* ({ request, params: { ptyID }, query: { ticket, cursor } }) {
+        // Before anything else: whoever brings a ticket has shown no credential.
+        if (ticket && !(yield* tickets.consume({ ticket, ptyID, ...(yield* Terminals.ticketScope) }))) {
+          return yield* new HttpApiError.Forbidden()
+        }
+        yield* Effect.mapError(
+          terminals.useOne(ptyID, () => Effect.void),
+          () => new HttpApiError.NotFound(),
+        )
+        const attach = (client: Pty.AttachInput) => terminals.useOne(ptyID, (pty) => pty.attach(ptyID, client))
+        yield* TerminalSocket.serve(request, attach, position(cursor))
+        return HttpServerResponse.empty()
+      }),
+    })
+  }),
+)

@@ -1,0 +1,66 @@
+// Chooses the project directory that a request is served in. Nothing boots for it: that is left to the next step.
+import { Flag } from "@zodezidez/core/flag/flag"
+import { SessionID } from "@zodezidez/schema/session-id"
+import { WorkspaceID } from "@zodezidez/schema/workspace-id"
+import { Context, Effect, Layer, Schema } from "effect"
+import * as HttpRouter from "effect/http/HttpRouter"
+import { HttpServerRequest } from "effect/http/HttpServerRequest"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import * as Session from "../../session/session.ts"
+import * as RequestUrl from "../request-url.ts"
+
+export class WorkspaceRouteContext extends Context.Service<
+  WorkspaceRouteContext,
+  { readonly directory: string; readonly workspaceID?: WorkspaceID | undefined }
+>()("@zodezidez/ExperimentalHttpApiWorkspaceRouteContext") {}
+
+export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
+  WorkspaceRoutingMiddleware,
+  { provides: WorkspaceRouteContext }
+>()("@zodezidez/ExperimentalHttpApiWorkspaceRouting") {}
+
+/** Clients send the header percent-encoded. A path with a lone "%" in it comes from one that does not. */
+export const decodeDirectory = (header: string | undefined) => {
+  try {
+    return header && decodeURIComponent(header)
+  } catch {
+    return header
+  }
+}
+
+export const unknownWorkspace = (id: string) =>
+  HttpServerResponse.text(`Workspace not found: ${id}`, { status: 500, contentType: "text/plain; charset=utf-8" })
+
+const make = Effect.gen(function* () {
+  const sessions = yield* Session.Service
+  const own = Flag.ZODEZIDEZ_WORKSPACE_ID
+
+  /** The session that the route is about. A failed read is no "not found": the work would go on in another folder. */
+  const session = Effect.gen(function* () {
+    const { sessionID } = yield* HttpRouter.params
+    if (!Schema.is(SessionID)(sessionID)) return undefined
+    return yield* Effect.catchTag(sessions.get(sessionID), "NotFoundError", () => Effect.undefined)
+  })
+
+  return WorkspaceRoutingMiddleware.of(
+    Effect.fnUntraced(function* (handle) {
+      const { url, headers } = yield* HttpServerRequest
+      const query = RequestUrl.query(url)
+      const known = yield* session
+
+      const workspaceID = known?.workspaceID ?? query.get("workspace")
+      // This server has no workspaces of its own yet; it may be the server of one.
+      if (workspaceID && !own) return unknownWorkspace(workspaceID)
+
+      const directory =
+        known?.directory || query.get("directory") || decodeDirectory(headers["x-zodezidez-directory"]) || process.cwd()
+      return yield* Effect.provideService(handle, WorkspaceRouteContext, {
+        directory,
+        workspaceID: own ? WorkspaceID.make(own) : undefined,
+      })
+    }),
+  )
+})
+
+export const layer = Layer.effect(WorkspaceRoutingMiddleware, make)

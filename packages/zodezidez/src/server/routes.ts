@@ -1,0 +1,123 @@
+// Puts the HTTP application together: the declared routes with their handlers, what surrounds every route, and the
+// services below them.
+import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
+import * as Database from "@zodezidez/core/database"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { memoMap } from "@zodezidez/core/effect/memo-map"
+import * as Observability from "@zodezidez/core/observability"
+import { Context, Effect, Layer } from "effect"
+import * as HttpMiddleware from "effect/http/HttpMiddleware"
+import * as HttpRouter from "effect/http/HttpRouter"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as UrlParams from "effect/http/UrlParams"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import { build } from "../effect/app-node-builder-v1.ts"
+import { services } from "../effect/app-services.ts"
+import { InstanceHttpApi, RootHttpApi } from "./api.ts"
+import * as ServerAuth from "./auth.ts"
+import * as EventFeed from "./event-feed.ts"
+import { configHandlers } from "./handlers/config.ts"
+import { controlHandlers } from "./handlers/control.ts"
+import { eventHandlers } from "./handlers/event.ts"
+import { fileHandlers } from "./handlers/file.ts"
+import { globalHandlers } from "./handlers/global.ts"
+import { instanceHandlers } from "./handlers/instance.ts"
+import { mcpHandlers } from "./handlers/mcp.ts"
+import { permissionHandlers } from "./handlers/permission.ts"
+import { providerHandlers } from "./handlers/provider.ts"
+import { ptyHandlers } from "./handlers/pty.ts"
+import { ptyConnectHandlers } from "./handlers/pty-connect.ts"
+import { questionHandlers } from "./handlers/question.ts"
+import { sessionHandlers } from "./handlers/session.ts"
+import * as InstanceLocation from "./instance-location.ts"
+import * as Authorization from "./middleware/authorization.ts"
+import { compression } from "./middleware/compression.ts"
+import { failures } from "./middleware/failures.ts"
+import { foreignPages, isLoopback } from "./middleware/foreign-pages.ts"
+import * as InstanceContext from "./middleware/instance-context.ts"
+import * as SchemaError from "./middleware/schema-error.ts"
+import * as WorkspaceRouting from "./middleware/workspace-routing.ts"
+import { CorsConfig, type CorsOptions, isAllowedCorsOrigin } from "./origin.ts"
+import * as PtyTicket from "./pty-ticket.ts"
+
+export interface Options extends CorsOptions {
+  /** Where the server listens; absent for one that is called within the process. */
+  readonly hostname?: string | undefined
+}
+
+const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.layer(InstanceHttpApi)).pipe(
+  Layer.provide([
+    configHandlers,
+    controlHandlers,
+    eventHandlers,
+    fileHandlers,
+    globalHandlers,
+    instanceHandlers,
+    mcpHandlers,
+    permissionHandlers,
+    providerHandlers,
+    ptyConnectHandlers,
+    ptyHandlers,
+    questionHandlers,
+    sessionHandlers,
+  ]),
+  Layer.provide([Authorization.layer, SchemaError.layer, WorkspaceRouting.layer, InstanceContext.layer]),
+)
+
+/** Made on the first request, then kept. */
+const document = Effect.runSync(
+  Effect.cached(
+    Effect.map(
+      Effect.promise(() => import("./document.ts")),
+      ({ openapi }) => HttpServerResponse.jsonUnsafe(openapi()),
+    ),
+  ),
+)
+const documentRoute = HttpRouter.use((router) =>
+  Effect.flatMap(Authorization.authorizationRouterMiddleware, (authorized) =>
+    router.add("GET", "/doc", authorized(document)),
+  ),
+)
+
+/** What a request meets before the gates of its route, the last function first. */
+const aroundRoutes = (options: Options) =>
+  HttpRouter.middleware(
+    Effect.map(ServerAuth.ServerAuthConfig, (auth) => {
+      const open = !ServerAuth.required(auth) && options.hostname && isLoopback(options.hostname)
+      const guard = foreignPages({ cors: options.cors, loopback: open ? options.hostname : undefined })
+      return (handle) => failures(compression(guard(handle)))
+    }),
+  ).layer
+
+const cors = (options: Options) =>
+  HttpRouter.middleware(
+    HttpMiddleware.cors({ allowedOrigins: (origin) => isAllowedCorsOrigin(origin, options), maxAge: 86_400 }),
+    { global: true },
+  )
+
+/** The process has one connection to the database, however many graphs use it. */
+const sharedDatabase = Layer.effect(
+  Database.Service,
+  Effect.flatMap(Effect.scope, (scope) =>
+    // Only the service: the context names the process's cache of services too, which is not for this graph.
+    Effect.map(Layer.buildWithMemoMap(Database.layer, memoMap, scope), Context.get(Database.Service)),
+  ),
+)
+
+const secretParameters = [ServerAuth.AUTH_TOKEN_QUERY, PtyTicket.PTY_CONNECT_TICKET_QUERY]
+
+/** Everything but the database is built anew wherever the result is served. */
+export const createRoutes = (options: Options = {}, replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
+  Layer.mergeAll(apis, documentRoute).pipe(
+    Layer.provide(aroundRoutes(options)),
+    Layer.merge(cors(options)),
+    Layer.provide([ServerAuth.ServerAuthConfig.layer, Layer.succeed(CorsConfig, options)]),
+    Layer.provide(
+      build(LayerNode.group([services, InstanceLocation.node, EventFeed.node, PtyTicket.node]), [
+        [Database.node, sharedDatabase],
+        ...replacements,
+      ]),
+    ),
+    Layer.provide(NodeHttpServer.layerHttpServices),
+    Layer.provideMerge([Observability.layer, Layer.succeed(UrlParams.CurrentRedactedNames, secretParameters)]),
+  )

@@ -1,0 +1,30 @@
+// The terminals of the current instance as its routes see them: one whose program has exited is gone.
+import * as Pty from "@zodezidez/core/pty"
+import { Effect } from "effect"
+import * as InstanceState from "../effect/instance-state.ts"
+import { PtyNotFoundError } from "./errors.ts"
+import * as InstanceLocation from "./instance-location.ts"
+
+const notFound = ({ ptyID }: Pty.NotFoundError | Pty.ExitedError) =>
+  new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` })
+
+export const make = Effect.map(InstanceLocation.Service, (location) => {
+  const use = <A, E>(operation: (pty: Pty.Interface) => Effect.Effect<A, E>) =>
+    location.provide(Pty.Service.use(operation))
+
+  /** Runs an operation on a terminal that is running. */
+  const useOne = <A>(
+    id: Pty.ID,
+    operation: (pty: Pty.Interface, info: Pty.Info) => Effect.Effect<A, Pty.NotFoundError | Pty.ExitedError>,
+  ) =>
+    use((pty) =>
+      Effect.flatMap(pty.get(id), (info) =>
+        info.status === "running" ? operation(pty, info) : Effect.fail(new Pty.ExitedError({ ptyID: id })),
+      ),
+    ).pipe(Effect.mapError(notFound))
+
+  return { use, useOne }
+})
+
+/** What a ticket is good for, besides the one terminal. */
+export const ticketScope = Effect.all({ directory: InstanceState.directory, workspaceID: InstanceState.workspaceID })

@@ -172,6 +172,24 @@ it.effect("keeps refreshed tokens, also when nobody waits for them any more", ()
   }).pipe(Effect.provide(layer())),
 )
 
+it.effect("gives up on a refresh without an answer, and asks again the next time", () =>
+  Effect.gen(function* () {
+    const service = yield* startService({
+      "/auth/device/token": [
+        [200, new Promise(() => {})],
+        [200, tokens("new")],
+      ],
+    })
+    yield* store(service.url, "ada", { expiry: 0 })
+    const [id] = ids("ada")
+    const caller = yield* Effect.forkChild(Effect.flip(Account.use.token(id)))
+    yield* Effect.promise(() => expect.poll(() => service.requests).toHaveLength(1))
+    yield* TestClock.adjust("30 seconds")
+    expect((yield* Fiber.join(caller)).message).toContain("No answer in 30s.")
+    expect(yield* Account.use.token(id)).toBe("access-new")
+  }).pipe(Effect.provide(layer())),
+)
+
 it.effect("activates the first organisation of another account when the active one is removed", () =>
   Effect.gen(function* () {
     const empty = yield* startService({ "/api/orgs": [orgs()] })

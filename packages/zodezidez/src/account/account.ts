@@ -78,6 +78,9 @@ const unapproved = (code: string): PollResult => {
   }
 }
 
+/** A service that takes requests and never answers must not hold up whoever needs a token, or an organisation's settings. */
+const patience = Duration.seconds(30)
+
 const requestFailure = ({ reason }: HttpClientError.HttpClientError) => {
   const { method, url } = reason.request
   if (reason._tag !== "TransportError") {
@@ -110,9 +113,18 @@ export const make = Effect.gen(function* () {
   const readHttp = withTransientReadRetry(http)
 
   const send = (request: HttpClientRequest.HttpClientRequest, client = http) =>
-    Effect.mapError(client.execute(request), requestFailure)
+    client.execute(request).pipe(
+      Effect.mapError(requestFailure),
+      Effect.timeoutOrElse({
+        duration: patience,
+        orElse: () => {
+          const { method, url } = request
+          return new AccountTransportError({ method, url, description: `No answer in ${Duration.format(patience)}.` })
+        },
+      }),
+    )
   const sendOk = (request: HttpClientRequest.HttpClientRequest, client = http) =>
-    Effect.mapError(HttpClient.filterStatusOk(client).execute(request), requestFailure)
+    send(request, HttpClient.filterStatusOk(client))
 
   const fetchUser = (server: string, token: AccessToken) =>
     Effect.flatMap(sendOk(get(`${server}/api/user`, token), readHttp), decode(Protocol.User))

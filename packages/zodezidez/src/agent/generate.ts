@@ -1,5 +1,5 @@
 // Has a model draft a new agent from a description of what it is for.
-import { type LanguageModel, Output, streamText } from "ai"
+import type { LanguageModel } from "ai"
 import { Schema } from "effect"
 import type { Model } from "../provider/record.ts"
 import { providerOptions } from "../provider/transform.ts"
@@ -36,6 +36,7 @@ IMPORTANT: The following identifiers already exist and must NOT be used: ${names
 /** Rejects with the provider's error, or when the answer has another form. */
 export const draft = async (input: Draft, abortSignal: AbortSignal): Promise<GeneratedAgent> => {
   const { language, model, system, takesInstructions, description, names, tracedUser } = input
+  const { Output, streamText } = await import("ai")
   const result = streamText({
     model: language,
     temperature: 0.3,

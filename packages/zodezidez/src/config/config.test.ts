@@ -5,10 +5,13 @@ import { homedir, tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
+import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { Path } from "@zodezidez/core/global"
 import * as Npm from "@zodezidez/core/npm"
-import { Cause, Effect, Exit, Layer } from "effect"
+import { Cause, Effect, Exit, Fiber, Layer } from "effect"
+import { HttpClient } from "effect/http"
+import { TestClock } from "effect/testing"
 import { afterEach, beforeEach, describe, expect } from "vitest"
 import * as Account from "../account/account.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
@@ -322,6 +325,20 @@ it.effect("takes the organisation's configuration and its token, which no proces
       expect(yield* (yield* Env.Service).get("ZODEZIDEZ_CONSOLE_TOKEN")).toBe("secret")
       expect(process.env.ZODEZIDEZ_CONSOLE_TOKEN).toBeUndefined()
     }).pipe(inProject(root, root, [[Account.node, accounts]]))
+  }),
+)
+
+it.effect("fails when a source that the user is signed in to never answers", () =>
+  Effect.gen(function* () {
+    const credential = { type: "wellknown", key: "KEY", token: "secret" }
+    process.env.ZODEZIDEZ_AUTH_CONTENT = JSON.stringify({ "http://source": credential })
+    const silent = Layer.succeed(
+      HttpClient.HttpClient,
+      HttpClient.make(() => Effect.never),
+    )
+    const loading = yield* Effect.forkChild(failure(load(root, root, [[Platform.httpClient, silent]])))
+    yield* Effect.repeat(TestClock.adjust("10 seconds"), { until: () => loading.pollUnsafe() !== undefined })
+    expect(String(yield* Fiber.join(loading))).toContain("failed to fetch remote config from http://source/")
   }),
 )
 

@@ -12,11 +12,11 @@ const ignored = ["node_modules", "package.json", "package-lock.json", "bun.lock"
 export const ensureGitignore = Effect.fn("Config.ensureGitignore")(function* (directory: string) {
   const fs = yield* FSUtil.Service
   yield* fs.ensureDir(directory)
-  yield* fs.writeFileString(join(directory, ".gitignore"), ignored, { flag: "wx" }).pipe(
-    Effect.catchIf(
-      (error) => FSUtil.hasReason(error, "AlreadyExists") || FSUtil.hasReason(error, "PermissionDenied"),
-      () => Effect.void,
-    ),
+  // Without the file a project can still be opened, also one on a read-only or full disk.
+  yield* Effect.catch(fs.writeFileString(join(directory, ".gitignore"), ignored, { flag: "wx" }), (error) =>
+    FSUtil.hasReason(error, "AlreadyExists") || FSUtil.hasReason(error, "PermissionDenied")
+      ? Effect.void
+      : Effect.logWarning("failed to write .gitignore", { directory, error: errorMessage(error) }),
   )
 })
 

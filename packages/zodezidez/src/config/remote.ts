@@ -12,6 +12,9 @@ import * as Variable from "./variable.ts"
 
 type Headers = Readonly<Record<string, string>>
 
+/** A source that takes requests and never answers must not hold up a project for ever. */
+const patience = "30 seconds"
+
 const shown = (address: string) => address.split("?", 1)[0]!
 
 /** Reads a JSON document. An HTML page in its place asks the user to sign in to `origin` again. */
@@ -28,8 +31,9 @@ export const fetchRemoteJson = Effect.fnUntraced(function* <S extends Schema.Con
     })
   yield* Effect.logDebug("fetching remote config", { url: shown(address) })
   const client = HttpClient.filterStatusOk(withTransientReadRetry(yield* HttpClient.HttpClient))
-  const response = yield* failed("fetch")(client.get(address, { headers: { accept: "application/json", ...headers } }))
-  const body = yield* failed("read")(response.text)
+  const sent = client.get(address, { headers: { accept: "application/json", ...headers } })
+  const response = yield* failed("fetch")(Effect.timeout(sent, patience))
+  const body = yield* failed("read")(Effect.timeout(response.text, patience))
   if (/html/i.test(response.headers["content-type"] ?? "") || /^\s*<(?:!doctype|html)/i.test(body)) {
     return yield* Effect.fail(new RemoteAuthError({ url: origin, remote: shown(address) }))
   }

@@ -53,10 +53,29 @@ const listings = async function* (manifest: string, lists: ReadonlyArray<string>
   }
 }
 
+const patience = 10_000
+const pause = 5 * 60_000
+const installs = new Map<string, { readonly program: Promise<string | undefined>; readonly start: number }>()
+
+/**
+ * The program of a package in the cache. Without a network, the installer takes more than a minute to give up: a write
+ * waits only so long for it, and the next ones not at all.
+ */
+const cachedProgram = (name: string) => {
+  const now = Date.now()
+  const known = installs.get(name)
+  const install = known && now < known.start + pause ? known : { program: Npm.which(name), start: now }
+  installs.set(name, install)
+  const timeIsUp = new Promise<void>((resolve) => {
+    setTimeout(resolve, install.start + patience - now).unref()
+  })
+  return Promise.race([install.program, timeIsUp])
+}
+
 /** The version that the project has installed formats as the project expects; any other may change whole files. */
 const packageProgram = async (name: string, script: string, context: Context) => {
   const [own] = await above(join("node_modules", ".bin", script), context)
-  return own ?? Npm.which(name)
+  return own ?? cachedProgram(name)
 }
 
 const dependency =

@@ -2,6 +2,7 @@
 // refuses, the answer is empty.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as FSUtil from "@zodezidez/core/fs-util"
 import { make as makeGit, type Options as RunnerOptions } from "@zodezidez/core/git/runner"
 import * as AppProcess from "@zodezidez/core/process"
 import { Context, Effect, Layer } from "effect"
@@ -14,6 +15,7 @@ import {
   parseStatus,
   primaryRemote,
 } from "./output.ts"
+import * as Untracked from "./untracked.ts"
 
 export type { ChangedFile, LineCount, Status } from "./output.ts"
 
@@ -65,6 +67,12 @@ export interface Interface {
   readonly patchAll: (cwd: string, ref: string, options?: PatchOptions) => Effect.Effect<Patch>
   readonly patchUntracked: (cwd: string, file: string, options?: PatchOptions) => Effect.Effect<Patch>
   readonly statUntracked: (cwd: string, file: string) => Effect.Effect<LineCount | undefined>
+  /** The same for many files at once, from the top of the working tree. What it leaves out is to be had one by one. */
+  readonly untracked: (
+    worktree: string,
+    files: ReadonlyArray<string>,
+    patch?: PatchOptions,
+  ) => Effect.Effect<Untracked.Comparison>
   readonly applyPatch: (cwd: string, patch: string) => Effect.Effect<Result>
 }
 
@@ -80,6 +88,7 @@ const whole = ({ text, truncated }: Patch): Patch => ({ text: truncated ? "" : t
 
 const make = Effect.gen(function* () {
   const git = makeGit(yield* AppProcess.Service)
+  const fs = yield* FSUtil.Service
 
   const run = Effect.fn("Git.run")((args: ReadonlyArray<string>, options: Options) =>
     git(args, { ...options, settings: [...settings, ...(options.settings ?? [])] }).pipe(
@@ -137,6 +146,8 @@ const make = Effect.gen(function* () {
     return name === undefined ? undefined : { name, ref: name }
   })
 
+  const compareUntracked = Untracked.make(run, fs)
+
   return Service.of({
     run,
     branch: Effect.fn("Git.branch")((cwd) => answer(cwd, "symbolic-ref", "--quiet", "--short", "HEAD")),
@@ -180,10 +191,14 @@ const make = Effect.gen(function* () {
       const { text, truncated } = yield* run(args, { cwd, maxOutputBytes: 4096 })
       return truncated ? undefined : parseLineCount(text, file)
     }),
+    untracked: Effect.fn("Git.untracked")((worktree, files, patch) => {
+      const { maxOutputBytes } = patch ?? {}
+      return compareUntracked(worktree, files, patch && { args: patchArguments(patch), maxOutputBytes })
+    }),
     applyPatch: Effect.fn("Git.applyPatch")((cwd, patch) => run(["apply", "-"], { cwd, stdin: patch })),
   })
 })
 
 export const layer = Layer.effect(Service, make)
-export const node = LayerNode.make({ service: Service, layer, deps: [AppProcess.node] })
+export const node = LayerNode.make({ service: Service, layer, deps: [AppProcess.node, FSUtil.node] })
 export const use = serviceUse(Service)

@@ -13,7 +13,6 @@ import * as EventV2Bridge from "../event-v2-bridge.ts"
 import type { LSPClient } from "./client.ts"
 import { budget, type Mode } from "./client-diagnostics.ts"
 import type { Diagnostic } from "./diagnostic.ts"
-import { enabledServers } from "./enabled.ts"
 import * as Pool from "./pool.ts"
 import { fromUri, toUri } from "./uri.ts"
 
@@ -119,7 +118,8 @@ export const make = Effect.gen(function* () {
   const state = yield* InstanceState.make(
     Effect.fn("LSP.state")(function* (instance) {
       const { lsp } = yield* config.get()
-      const servers = enabledServers(lsp, flags)
+      // Most projects have none, and then the catalogue needn't be loaded.
+      const servers = lsp ? (yield* Effect.promise(() => import("./enabled.ts"))).enabledServers(lsp, flags) : new Map()
       if (!lsp) yield* Effect.logInfo("all LSPs are disabled")
       else {
         const disabled = lsp === true ? [] : Object.entries(lsp).filter(([, entry]) => entry.disabled)

@@ -1,10 +1,10 @@
 // The running language servers of one project instance: one for each pair of server and root, started when a file first
 // needs it. A pair that failed, or whose server ended on its own, is not tried again.
 import { basename, extname } from "node:path"
-import { Deferred, Effect, Scope } from "effect"
+import { Clock, Deferred, Effect, Scope } from "effect"
 import { containsPath, type InstanceContext } from "../project/instance-context.ts"
 import * as Process from "../util/process.ts"
-import * as Client from "./client.ts"
+import type * as Client from "./client.ts"
 import type { Flags, LSPServer } from "./server.ts"
 
 interface Options {
@@ -27,6 +27,22 @@ export interface Pool {
 const serves = ({ extensions }: LSPServer, file: string) =>
   extensions.length === 0 || extensions.includes(extname(file) || basename(file))
 
+/** Some servers are built from source, which takes minutes. That goes on while their files do without them. */
+const startLimit = 60_000
+
+interface Attempt {
+  readonly client: Deferred.Deferred<Client.LSPClient | undefined>
+  readonly start: number
+}
+
+const waitFor = ({ client, start }: Attempt) =>
+  Effect.flatMap(Clock.currentTimeMillis, (now) =>
+    Effect.timeoutOrElse(Deferred.await(client), {
+      duration: Math.max(0, start + startLimit - now),
+      orElse: () => Effect.undefined,
+    }),
+  )
+
 const pair = (root: string, { id }: LSPServer) => JSON.stringify([root, id])
 
 /** Starts a server's process. One that is up only after its caller has gone is stopped at once. */
@@ -47,10 +63,12 @@ const startProcess = (server: LSPServer, root: string, { instance, flags }: Opti
 
 const connect = Effect.fnUntraced(
   function* (server: LSPServer, root: string, options: Options) {
+    // Most runs of this server start none, and need no client library.
+    const { create } = yield* Effect.promise(() => import("./client.ts"))
     const handle = yield* startProcess(server, root, options)
     if (!handle) return undefined
     const { directory } = options.instance
-    return yield* Client.create({ serverID: server.id, server: handle, root, directory }).pipe(
+    return yield* create({ serverID: server.id, server: handle, root, directory }).pipe(
       Effect.onError(() => Effect.promise(() => Process.stop(handle.process))),
     )
   },
@@ -61,7 +79,7 @@ export const make = Effect.fnUntraced(function* (options: Options): Effect.fn.Re
   const { servers, instance, updated } = options
   const scope = yield* Scope.fork(yield* Effect.scope, "parallel")
   const clients: Array<Client.LSPClient> = []
-  const attempts = new Map<string, Deferred.Deferred<Client.LSPClient | undefined>>()
+  const attempts = new Map<string, Attempt>()
   const broken = new Set<string>()
 
   /** A server's whole life, from its start to its end. The end of the instance interrupts it. */
@@ -87,17 +105,20 @@ export const make = Effect.fnUntraced(function* (options: Options): Effect.fn.Re
   }, Effect.scoped)
 
   const clientOf = (server: LSPServer, root: string) =>
-    Effect.suspend(() => {
+    Effect.flatMap(Clock.currentTimeMillis, (start) => {
       const key = pair(root, server)
       if (broken.has(key)) return Effect.undefined
       const known = attempts.get(key)
-      if (known) return Deferred.await(known)
-      const ready = Deferred.makeUnsafe<Client.LSPClient | undefined>()
-      attempts.set(key, ready)
-      return Effect.forkIn(live(server, root, ready), scope).pipe(
-        Effect.tap((fiber) => Effect.sync(() => fiber.addObserver(() => Deferred.doneUnsafe(ready, Effect.undefined)))),
+      if (known) return waitFor(known)
+      const client = Deferred.makeUnsafe<Client.LSPClient | undefined>()
+      const attempt = { client, start }
+      attempts.set(key, attempt)
+      return Effect.forkIn(live(server, root, client), scope).pipe(
+        Effect.tap((fiber) =>
+          Effect.sync(() => fiber.addObserver(() => Deferred.doneUnsafe(client, Effect.undefined))),
+        ),
         Effect.uninterruptible,
-        Effect.andThen(Deferred.await(ready)),
+        Effect.andThen(waitFor(attempt)),
       )
     })
 

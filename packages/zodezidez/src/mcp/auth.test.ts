@@ -87,3 +87,21 @@ it.live("tells the client library what is still valid", () =>
     expect(yield* ask("expired")).toEqual([0, undefined])
   }).pipe(withStore),
 )
+
+it.live("forgets refused tokens, but not those that another process has stored meanwhile", () =>
+  Effect.gen(function* () {
+    const auth = yield* McpAuth.Service
+    const callbacks = { onRedirect: () => {} }
+    const provider = new McpOAuthProvider("a", "http://a", {}, callbacks, { auth, run: Effect.runPromise })
+    const refuse = () => Effect.promise(() => provider.invalidateCredentials("tokens"))
+    const offer = Effect.promise(() => provider.tokens())
+    store({ a: { ...theirs, serverUrl: "http://a" } })
+    yield* offer
+    yield* updateTokens("a", tokens, "http://a")
+    yield* refuse()
+    expect(stored().a.tokens).toEqual(tokens)
+    yield* offer
+    yield* refuse()
+    expect(stored().a).toEqual({ clientInfo: theirs.clientInfo, serverUrl: "http://a" })
+  }).pipe(withStore),
+)

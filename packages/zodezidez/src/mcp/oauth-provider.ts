@@ -76,6 +76,7 @@ export class McpOAuthProvider implements OAuthClientProvider {
   readonly #callbacks: Callbacks
   readonly #state = randomBytes(32).toString("hex")
   #codeVerifier: string | undefined
+  #offered: McpAuth.Tokens | undefined
 
   constructor(name: string, url: string, settings: McpConfig.OAuth, callbacks: Callbacks, store: Store) {
     this.name = name
@@ -125,8 +126,8 @@ export class McpOAuthProvider implements OAuthClientProvider {
   }
 
   async tokens(): Promise<OAuthTokens | undefined> {
-    const tokens = (await this.entry())?.tokens
-    return tokens && fromStoredTokens(tokens)
+    this.#offered = (await this.entry())?.tokens
+    return this.#offered && fromStoredTokens(this.#offered)
   }
 
   async saveTokens(tokens: OAuthTokens) {
@@ -153,7 +154,8 @@ export class McpOAuthProvider implements OAuthClientProvider {
     if (kind === "all" || kind === "client") this.registered = undefined
     const { auth, run } = this.store
     const entry = await this.entry()
-    if (!entry) return
+    // Another process may have refreshed the tokens since the library got those that were refused.
+    if (!entry || entry.tokens?.accessToken !== this.#offered?.accessToken) return
     if (kind === "all") await run(auth.remove(this.name))
     if (kind === "client") await run(auth.set(this.name, { ...entry, clientInfo: undefined }))
     if (kind === "tokens") await run(auth.set(this.name, { ...entry, tokens: undefined }))

@@ -23,9 +23,30 @@ export const withoutForeignHeaders = (
   return { ...init, headers: Object.fromEntries(others) }
 }
 
+const isRefresh = ({ body }: RequestInit) =>
+  body instanceof URLSearchParams && body.get("grant_type") === "refresh_token"
+
+const refreshes = new Map<string, Promise<Response>>()
+
+/**
+ * A refresh token is often good for one use only, and the connections of several projects may trade the same one at once.
+ * They share its answer, as does one that comes a moment too late.
+ */
+const refresh = async (url: string | URL, init: RequestInit) => {
+  const key = `${url} ${init.body}`
+  const known = refreshes.get(key)
+  if (known) return (await known).clone()
+  const answer = fetch(url, init)
+  refreshes.set(key, answer)
+  const forget = () => void refreshes.delete(key)
+  answer.then(({ ok }) => (ok ? setTimeout(forget, 10_000).unref() : forget()), forget)
+  return (await answer).clone()
+}
+
 const optionsFor = (server: URL, headers: ServerHeaders, provider: McpOAuthProvider | undefined) => {
   const send: FetchLike = (url, init) => {
     const request = withoutForeignHeaders(server, headers, url, init)
+    if (isRefresh(request)) return refresh(url, request)
     // The steps of a sign-in come without a signal, so nobody would end them.
     return request.signal ? patientFetch(url, request) : fetch(url, request)
   }

@@ -86,6 +86,20 @@ it.live("signs in with the browser and keeps the tokens fresh", () =>
   }).pipe(Effect.scoped, Effect.provide(server(visit))),
 )
 
+it.live("stays signed in when several projects refresh the same tokens at once", () =>
+  Effect.gen(function* () {
+    const remote = yield* protectedServer()
+    const a = yield* entry(remote.url)
+    const first = project({ a })
+    yield* first.run(authenticate("a"))
+    remote.authorizer.tokens.clear()
+    const others = Array.from({ length: 4 }, () => project({ a }))
+    const statuses = yield* Effect.forEach(others, ({ run }) => run(status()), { concurrency: "unbounded" })
+    expect(statuses).toEqual(others.map(() => ({ a: { status: "connected" } })))
+    expect(stored().a).toHaveProperty("tokens.refreshToken")
+  }).pipe(Effect.scoped, Effect.provide(server(visit))),
+)
+
 it.live("offers another address of the same name nothing, and keeps the user signed in", () =>
   Effect.gen(function* () {
     const [own, foreign] = [yield* protectedServer(), yield* protectedServer()]

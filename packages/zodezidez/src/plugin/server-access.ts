@@ -1,5 +1,5 @@
-// What plugins get to know of the HTTP server. The server needs the plugin host, not the other way round, so the
-// application that has a server puts its own layer in this node's place.
+// What plugins get to know of the HTTP server. The server needs the plugin host, not the other way round, so it makes
+// itself known here when it is loaded.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import type { Call, Client } from "@zodezidez-ai/plugin"
 import { Context, Layer } from "effect"
@@ -30,11 +30,22 @@ const refuse = async ({ throwOnError }: Call) => {
   return { error }
 }
 
-/** For services that run without a server: every call of a plugin's client fails. */
-export const layer = Layer.succeed(Service, {
+let server: Interface = {
   url: () => undefined,
   headers: () => undefined,
   fetch: async () => Response.error(),
   createClient: () => ({ auth: { set: refuse }, session: { get: refuse, message: refuse } }),
+}
+
+/** From now on the clients of plugins call this server. In a process without one, every call fails. */
+export const register = (access: Interface) => {
+  server = access
+}
+
+export const layer = Layer.succeed(Service, {
+  url: () => server.url(),
+  headers: () => server.headers(),
+  fetch: (request) => server.fetch(request),
+  createClient: (options) => server.createClient(options),
 })
 export const node = LayerNode.make({ service: Service, layer, deps: [] })

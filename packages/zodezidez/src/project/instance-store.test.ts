@@ -68,11 +68,14 @@ describe("the instance store", () => {
       const { store, events, gates, directory } = yield* world
       const link = join(folder(), "link")
       symlinkSync(directory, link)
+      expect(yield* store.running(directory)).toBeUndefined()
+      yield* store.disposeAll()
       const requests = Array.from({ length: 50 }, (_, index) => store.load({ directory: index % 2 ? directory : link }))
       const [instance, ...others] = yield* Effect.all(requests, { concurrency: "unbounded" })
       expect(instance).toMatchObject({ directory, worktree: "/top", project: { id: "found-1" } })
       expect(others.every((other) => other === instance)).toBe(true)
       expect(events.splice(0)).toEqual(boot)
+      expect(yield* store.running(link)).toBe(instance)
 
       const gate = yield* Deferred.make<void>()
       gates.release = Deferred.await(gate)
@@ -84,6 +87,7 @@ describe("the instance store", () => {
       yield* Effect.yieldNow
       const late = yield* Effect.forkChild(store.load({ directory }))
       yield* Effect.yieldNow
+      expect(yield* store.running(directory)).toBeUndefined()
       expect(events).toEqual([])
       yield* Deferred.succeed(gate, undefined)
       yield* Fiber.join(disposals)

@@ -28,6 +28,10 @@ export interface LoadInput {
 
 export interface Interface {
   readonly load: (input: LoadInput) => Effect.Effect<InstanceContext>
+  /** The directory's instance, if it is up. */
+  readonly running: (directory: string) => Effect.Effect<InstanceContext | undefined>
+  /** Whether `load` would have to wait for a boot or a disposal that is under way. */
+  readonly isChanging: (directory: string) => Effect.Effect<boolean>
   /** Disposes the directory's instance, if it has one, and boots the next. */
   readonly reload: (input: LoadInput) => Effect.Effect<InstanceContext>
   /** Does nothing when the directory has another instance by now. */
@@ -163,6 +167,17 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     load,
+    running: (path) =>
+      Effect.map(resolve(path), (directory) => {
+        const entry = entries.get(directory)
+        const exit = entry?.disposal ? undefined : entry?.boot.pollUnsafe()
+        return exit && Exit.isSuccess(exit) ? exit.value : undefined
+      }),
+    isChanging: (path) =>
+      Effect.map(resolve(path), (directory) => {
+        const entry = entries.get(directory)
+        return entry !== undefined && (entry.disposal !== undefined || entry.boot.pollUnsafe() === undefined)
+      }),
     reload,
     dispose: Effect.fn("InstanceStore.dispose")(function* (instance) {
       const entry = entries.get(instance.directory)
@@ -175,13 +190,16 @@ const make = Effect.gen(function* () {
     }),
     disposeAll: Effect.fn("InstanceStore.disposeAll")(function* () {
       const services = yield* Effect.context<never>()
-      if (!disposingAll) {
-        disposingAll = Effect.runForkWith(services)(disposeEach)
-        disposingAll.addObserver(() => {
+      const known = disposingAll
+      const run = known ?? Effect.runForkWith(services)(disposeEach)
+      if (!known) {
+        disposingAll = run
+        // With nothing to dispose the run may be over by now.
+        run.addObserver(() => {
           disposingAll = undefined
         })
       }
-      yield* Fiber.join(disposingAll)
+      yield* Fiber.join(run)
     }),
     provide: (input, operation) =>
       Effect.flatMap(load(input), (instance) => Effect.provideService(operation, InstanceRef, instance)),

@@ -54,9 +54,11 @@ export const rawPatch = Effect.fnUntraced(function* (git: Git.Interface, place: 
   const [hasHead, status] = yield* Effect.all([git.hasHead(place.directory), git.status(place.directory)], {
     concurrency: 2,
   })
-  const parts = hasHead ? [yield* tracked(git, place)] : []
-  for (const { code, file } of status) {
-    if (code === "??") parts.push(yield* untracked(git, place.worktree, file))
-  }
-  return parts.filter((part) => part !== "").join("\n")
+  const changed = hasHead ? yield* tracked(git, place) : ""
+  const added = yield* Effect.forEach(
+    status.filter(({ code }) => code === "??"),
+    ({ file }) => untracked(git, place.worktree, file),
+    { concurrency: 8 },
+  )
+  return [changed, ...added].filter((part) => part !== "").join("\n")
 })

@@ -59,6 +59,28 @@ describe("Vcs", () => {
     }).pipe(inInstance(path, join(path, "app")))
   })
 
+  it.effect("tells the same of many new files at once, and leaves the repository alone", () => {
+    const { path, git, write } = repository({ "app/old": "1\n" })
+    const names = ["новый [1]", 'a "quote"', "a\ttab", "-dash", ":(top)x", "b/c", "d e", "last"]
+    write(Object.fromEntries(names.map((name) => [`app/${name}`, `${name.length}\nb\n`])))
+    write({ "app/binary": "\0\n", "app/empty": "", "app/inner/.git/HEAD": "ref: refs/heads/main\n" })
+    const objects = git("count-objects", "--verbose")
+    return Effect.gen(function* () {
+      const vcs = yield* Vcs.Service
+      const counts = (yield* vcs.status()).map(({ file, additions }) => [file.slice(4), additions])
+      const expected = [...names.map((name) => [name, 2]), ["binary", 0], ["empty", 0]]
+      expect(Object.fromEntries(counts)).toMatchObject(Object.fromEntries(expected))
+      const diff = yield* vcs.diff("git")
+      for (const name of names) {
+        const patch = diff.find(({ file }) => file === `app/${name}`)?.patch
+        expect(patch, name).toMatch(
+          new RegExp(`\nnew file mode 100644\n[^]*\n@@ -0,0 \\+1,2 @@\n\\+${name.length}\n\\+b\n$`),
+        )
+      }
+      expect(git("count-objects", "--verbose")).toBe(objects)
+    }).pipe(inInstance(path, join(path, "app")))
+  })
+
   it.effect("compares a branch with the point at which it left the default branch", () => {
     const { path, git, write } = repository({ a: "1\n" })
     git("branch", "-M", "main")

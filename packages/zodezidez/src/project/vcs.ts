@@ -80,6 +80,9 @@ interface State {
 /** How many Git commands run at once. */
 const concurrency = 3
 
+/** This many new files are looked at together, fewer one by one. */
+const manyFiles = 8
+
 const byFile = (a: Git.ChangedFile, b: Git.ChangedFile) => a.file.localeCompare(b.file)
 
 const make = Effect.gen(function* () {
@@ -114,6 +117,23 @@ const make = Effect.gen(function* () {
     }),
   )
 
+  /** Completes what is known with the new files that nothing is known of, if they are many. */
+  const lookAtNewFiles = Effect.fnUntraced(function* (
+    { worktree }: InstanceContext,
+    files: ReadonlyArray<Git.ChangedFile>,
+    counts: Map<string, Git.LineCount>,
+    patches?: { readonly byFile: Map<string, string>; readonly options: Git.PatchOptions },
+  ) {
+    const names = files.flatMap(({ file, status }) =>
+      // A folder is a repository of its own.
+      status === "added" && !counts.has(file) && !file.endsWith("/") ? [file] : [],
+    )
+    if (names.length < manyFiles) return
+    const found = yield* git.untracked(worktree, names, patches?.options)
+    for (const count of found.counts) counts.set(count.file, count)
+    for (const [file, patch] of Patch.patchesByFile(found.patch, [])) patches?.byFile.set(file, patch)
+  })
+
   /** Git lists files by their path from the top of the working tree, so what is about one file runs there. */
   const countLines = (
     { worktree }: InstanceContext,
@@ -141,6 +161,8 @@ const make = Effect.gen(function* () {
       ? yield* git.patchAll(directory, since.ref, { context, maxOutputBytes: Patch.MAX_TOTAL_PATCH_BYTES })
       : { text: "", truncated: false }
     const patches = Patch.patchesByFile(batch, since?.tracked ?? [])
+    const newFiles = { byFile: patches, options: { context, maxOutputBytes: Patch.MAX_TOTAL_PATCH_BYTES } }
+    yield* lookAtNewFiles(instance, files, counts, newFiles)
     const budget = new Patch.PatchBudget()
 
     const patchOf = Effect.fnUntraced(function* ({ file, code }: Git.ChangedFile) {
@@ -197,6 +219,7 @@ const make = Effect.gen(function* () {
         { concurrency },
       )
       const known = new Map(counts.map((count) => [count.file, count]))
+      yield* lookAtNewFiles(instance, files, known)
       return yield* Effect.forEach(
         [...files].sort(byFile),
         (item) =>

@@ -3,6 +3,11 @@ const setting = (name: string, usual: string) => process.env[name] || usual
 
 export const website = () => process.env.ZODEZIDEZ_WEBSITE_URL || undefined
 
+/** Where users of the model gateway buy its paid plan. */
+export const subscription = () => process.env.ZODEZIDEZ_SUBSCRIPTION_URL || undefined
+
+export const chatgptPlans = () => setting("ZODEZIDEZ_CHATGPT_PLANS_URL", "https://chatgpt.com/pricing")
+
 export const azureCognitiveServices = (resource: string) =>
   `https://${resource}.${setting("ZODEZIDEZ_AZURE_COGNITIVE_SERVICES_DOMAIN", "cognitiveservices.azure.com")}`
 

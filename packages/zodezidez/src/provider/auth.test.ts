@@ -86,6 +86,8 @@ describe("callback", () => {
     { result: { type: "success", key: "k", ...tokens } as OAuthResult, stored: { type: "oauth", ...tokens } },
     { result: { type: "failed" }, stored: undefined },
     { result: { type: "success" } as OAuthResult, stored: undefined },
+    // Nobody could read it back.
+    { result: { type: "success", ...tokens, expires: Number.NaN }, stored: undefined },
   ])("of $result stores $stored", ({ result, stored }) =>
     Effect.gen(function* () {
       yield* Auth.use.remove("a")

@@ -86,6 +86,8 @@ const validate = (declared: AuthMethod, answers: Readonly<Record<string, string>
   return Effect.void
 }
 
+const isCredential = Schema.is(Auth.Info)
+
 /** Of a result that brings both kinds of credential, the OAuth tokens remain. */
 const credentialOf = (result: OAuthResult | undefined): Auth.Info | undefined => {
   if (result?.type !== "success") return undefined
@@ -144,7 +146,7 @@ const make = Effect.gen(function* () {
       pending.method === "code" ? pending.callback(code!) : pending.callback(),
     )
     const credential = credentialOf(result)
-    if (!credential) return yield* new OauthCallbackFailed()
+    if (!isCredential(credential)) return yield* new OauthCallbackFailed()
     yield* auth.set(providerID, credential)
   })
 

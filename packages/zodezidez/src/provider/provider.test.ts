@@ -233,6 +233,18 @@ describe("the registry", () => {
       ],
     },
     {
+      name: "takes a provider that a plugin can sign in to, also when that needs no options",
+      world: {
+        credentials: { mistral: { type: "oauth", refresh: "r", access: "a", expires: 0 } },
+        plugins: [{ auth: { provider: "mistral", methods: [], loader: async () => undefined as never } }],
+      },
+      providers: [
+        ["openai", "env", "from-env", "gpt-5 gpt-5-mini"],
+        ["anthropic", "env", undefined, "claude"],
+        ["mistral", "custom", undefined, "m"],
+      ],
+    },
+    {
       name: "leaves out what is disabled",
       world: { config: { disabled_providers: ["openai"] } },
       providers: [["anthropic", "env", undefined, "claude"]],

@@ -1,5 +1,6 @@
 // Providers and their models as the registry knows them: what a model can do, what it costs and how it is reached.
 import { ModelStatus } from "@zodezidez/core/v1/config/provider"
+import { sensitiveQuery } from "@zodezidez/llm/route/redaction"
 import { JsonMap, optional } from "@zodezidez/schema/base"
 import * as ModelV2 from "@zodezidez/schema/model"
 import * as ProviderV2 from "@zodezidez/schema/provider"
@@ -126,10 +127,18 @@ export type ConfigProvidersResult = typeof ConfigProvidersResult.Type
 
 const isModel = Schema.is(Model)
 
-/** A copy that JSON can hold, without the models whose records are incomplete. It still has the provider's key. */
-export const toPublicInfo = (provider: Info): Info => {
+const copy = (provider: Info, replace: (name: string, value: unknown) => unknown): Info => {
   const models = Object.fromEntries(Object.entries(provider.models).filter(([, model]) => isModel(model)))
   return JSON.parse(
-    JSON.stringify({ ...provider, models }, (_, value) => (typeof value === "bigint" ? value.toString() : value)),
+    JSON.stringify({ ...provider, models }, (name, value) =>
+      typeof value === "bigint" ? value.toString() : replace(name, value),
+    ),
   )
 }
+
+/** A copy that JSON can hold, without the models whose records are incomplete. It still has the provider's key. */
+export const toPublicInfo = (provider: Info) => copy(provider, (_, value) => value)
+
+/** The same for those who only look: no key, no token, no header that signs a request. */
+export const withoutCredentials = (provider: Info) =>
+  copy(provider, (name, value) => (typeof value === "string" && sensitiveQuery.test(name) ? undefined : value))

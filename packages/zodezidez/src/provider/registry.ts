@@ -128,8 +128,10 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
     }
     if (isHeld(id)) continue
     const getAuth = () => bridge.promise(auth.get(id))
-    const options = yield* attempt("plugin auth loader failed", id, () =>
-      hook.loader?.(getAuth, toPublicInfo(provider)),
+    const options = yield* attempt(
+      "plugin auth loader failed",
+      id,
+      async () => (await hook.loader?.(getAuth, toPublicInfo(provider))) ?? {},
     )
     if (isPlainObject(options)) add(id, options)
   }

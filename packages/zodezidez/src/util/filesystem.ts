@@ -6,6 +6,7 @@ import { dirname, isAbsolute, join, resolve as resolvePath } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { fileURLToPath } from "node:url"
 import * as Glob from "@zodezidez/core/util/glob"
+import { isMissing, unlessMissing } from "@zodezidez/core/util/missing"
 import { ancestors } from "@zodezidez/core/util/path"
 
 export {
@@ -17,8 +18,6 @@ export {
   resolve,
   windowsPath,
 } from "@zodezidez/core/util/path"
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOENT"
 
 export const exists = async (path: string) => existsSync(path)
 
@@ -32,14 +31,7 @@ export const isDir = async (path: string) => {
 
 export const stat = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false })
 
-export const statAsync = async (path: string): Promise<Stats | undefined> => {
-  try {
-    return await statFile(path)
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
-}
+export const statAsync = (path: string): Promise<Stats | undefined> => unlessMissing(statFile(path))
 
 export const size = async (path: string) => stat(path)?.size ?? 0
 

@@ -1,18 +1,11 @@
 // Folders and programs for tests that run outside programs.
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join } from "node:path"
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 
 export type Files = Readonly<Record<string, string>>
 
-export const folder = (files: Files = {}, mode = 0o644) => {
-  const root = mkdtempSync(join(tmpdir(), "folder-"))
-  for (const [name, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), text, { mode })
-  }
-  return root
-}
+export const folder = (files: Files = {}, mode?: number): string => temporaryFolder(files, mode)
 
 /** Makes these shell scripts the only programs of the user, beside those of the system. */
 export const usePrograms = (programs: Files) => {

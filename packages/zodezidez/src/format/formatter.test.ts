@@ -1,0 +1,26 @@
+import * as Npm from "@zodezidez/core/npm"
+import { afterEach, expect, it, vi } from "vitest"
+import { folder } from "../util/testing.ts"
+import { catalogue } from "./formatter.ts"
+
+vi.mock("@zodezidez/core/npm", () => ({ which: vi.fn() }))
+afterEach(() => vi.useRealTimers())
+
+it("waits for the install of a formatter once, and only for a while", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  const installed = Promise.withResolvers<string>()
+  vi.mocked(Npm.which).mockReturnValue(installed.promise)
+  const directory = folder({ "package.json": '{ "devDependencies": { "prettier": "3" } }' })
+  const prettier = catalogue.find(({ name }) => name === "prettier")!
+  const search = () => prettier.enabled({ directory, worktree: directory, experimentalOxfmt: false })
+
+  const first = search()
+  await vi.waitFor(() => expect(Npm.which).toHaveBeenCalledOnce())
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await first).toBe(false)
+  expect(await search()).toBe(false)
+  expect(Npm.which).toHaveBeenCalledOnce()
+
+  installed.resolve("/cache/prettier")
+  expect(await search()).toEqual(["/cache/prettier", "--write", "$FILE"])
+})

@@ -1,0 +1,66 @@
+import { describe, expect, it } from "vitest"
+import { message, parseAPICallError, parseStreamError } from "./error.ts"
+
+type Failure = Parameters<typeof message>[0]
+const failure = (given: Partial<Failure>): Failure => ({ message: "", url: "", isRetryable: false, ...given })
+
+describe("the message of a refused call", () => {
+  const badRequest = { message: "Bad Request", statusCode: 400 }
+  it.each<[string, Partial<Failure>, string]>([
+    ["is the body's when the SDK has none", { responseBody: "full", statusCode: 500 }, "full"],
+    ["is the status in words when there is no body", { statusCode: 500 }, "Internal Server Error"],
+    ["is never empty", { statusCode: 599 }, "Unknown error"],
+    ["is the SDK's own when it says more than the status", { ...badRequest, message: "No", responseBody: "{}" }, "No"],
+    [
+      "takes the reason from the body",
+      { ...badRequest, responseBody: '{"message":"too hot"}' },
+      "Bad Request: too hot",
+    ],
+    ["also from its error", { ...badRequest, responseBody: '{"error":{"message":"x"}}' }, "Bad Request: x"],
+    ["or from a plain one", { ...badRequest, responseBody: '{"error":"x"}' }, "Bad Request: x"],
+    ["shows a body that it can't read", { ...badRequest, responseBody: "{oops " }, "Bad Request: {oops"],
+    ["leaves out a web page", { ...badRequest, responseBody: " <!DOCTYPE html>…" }, "Bad Request"],
+    [
+      "explains a gateway's page",
+      { message: "Unauthorized", statusCode: 401, responseBody: "<html>…" },
+      "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `zodezidez auth login <your provider URL>` to re-authenticate.",
+    ],
+  ])("%s", (_, given, expected) => {
+    expect(message(failure(given))).toBe(expected)
+  })
+})
+
+it.each<[string, Partial<Failure>, object]>([
+  ["any", { message: "prompt is too long" }, { type: "context_overflow" }],
+  ["any", { message: "No", statusCode: 413 }, { type: "context_overflow" }],
+  [
+    "any",
+    { message: "No", responseBody: '{"error":{"code":"context_length_exceeded"}}' },
+    { type: "context_overflow" },
+  ],
+  ["openai", { message: "No", statusCode: 404 }, { type: "api_error", isRetryable: true }],
+  ["openai", { message: "No", statusCode: 400 }, { isRetryable: false }],
+  ["any", { message: "No", statusCode: 404, url: "/chat" }, { isRetryable: false, metadata: { url: "/chat" } }],
+])("reads a refusal of provider %s: %j", (providerID, given, expected) => {
+  expect(parseAPICallError({ providerID, error: failure(given) })).toMatchObject(expected)
+})
+
+describe("an error in the stream", () => {
+  const event = (code: string, message?: string) => ({ type: "error", error: { code, ...(message && { message }) } })
+  it.each<[unknown, object | undefined]>([
+    [event("context_length_exceeded"), { type: "context_overflow" }],
+    [event("insufficient_quota"), { isRetryable: false }],
+    [event("server_error"), { isRetryable: true, message: "Server error.", responseBody: expect.any(String) }],
+    [event("server_is_overloaded", "Busy"), { isRetryable: true, message: "Busy" }],
+    [JSON.stringify(event("server_error")), { isRetryable: true }],
+    [{ message: JSON.stringify(event("invalid_prompt")) }, { isRetryable: false, message: "Invalid prompt." }],
+    [event("other"), undefined],
+    [{ error: { code: "server_error" } }, undefined],
+    ["server_error", undefined],
+    [undefined, undefined],
+  ])("%j gives %j", (value, expected) => {
+    const parsed = parseStreamError(value)
+    if (expected) expect(parsed).toMatchObject(expected)
+    else expect(parsed).toBeUndefined()
+  })
+})

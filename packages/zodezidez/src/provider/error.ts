@@ -1,0 +1,121 @@
+// Reads what providers say when a model call fails: as an HTTP answer, or as an event in a stream that had begun well.
+import { STATUS_CODES } from "node:http"
+import type { APICallError } from "@ai-sdk/provider"
+import { isContextOverflow } from "@zodezidez/llm/provider-error"
+import { isRecord } from "@zodezidez/llm/utils/record"
+import { Predicate } from "effect"
+import * as Address from "./addresses.ts"
+
+export { HeaderTimeoutError, ResponseStreamError } from "./sdk/request.ts"
+
+export type ParsedError =
+  | { readonly type: "context_overflow"; readonly message: string; readonly responseBody?: string | undefined }
+  | {
+      readonly type: "api_error"
+      readonly message: string
+      readonly statusCode?: number | undefined
+      readonly isRetryable: boolean
+      readonly responseHeaders?: Record<string, string> | undefined
+      readonly responseBody?: string | undefined
+      readonly metadata?: Record<string, string> | undefined
+    }
+
+type Failure = Pick<APICallError, "message" | "url" | "statusCode" | "responseHeaders" | "responseBody" | "isRetryable">
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** The record that a value is or, for a text, holds. */
+export const json = (value: unknown): Fields | undefined => {
+  if (typeof value !== "string") return isRecord(value) ? value : undefined
+  try {
+    const parsed: unknown = JSON.parse(value)
+    return Predicate.isObjectOrArray(parsed) ? (parsed as Fields) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const errorOf = (body: Fields | undefined): Fields => (isRecord(body?.error) ? body.error : {})
+
+const isPage = (body: string) => /^\s*<(?:!doctype|html)/i.test(body)
+
+const GATEWAY_HINTS = new Map([
+  [
+    401,
+    "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `zodezidez auth login <your provider URL>` to re-authenticate.",
+  ],
+  [
+    403,
+    "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings.",
+  ],
+])
+
+/** What the user gets to read. The SDK often knows no more than the status; then the body has the reason. */
+export const message = ({ message, statusCode, responseBody }: Failure): string => {
+  const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
+  if (!message) return (responseBody || reason || "Unknown error").trim()
+  if (!responseBody || (statusCode !== undefined && message !== reason)) return message.trim()
+
+  const body = json(responseBody)
+  const told = body?.message || (typeof body?.error === "string" && body.error) || errorOf(body).message
+  if (typeof told === "string" && told) return `${message}: ${told}`.trim()
+  if (isPage(responseBody)) return GATEWAY_HINTS.get(statusCode ?? 0) ?? message.trim()
+  return `${message}: ${responseBody}`.trim()
+}
+
+export const parseAPICallError = ({
+  providerID,
+  error,
+}: {
+  readonly providerID: string
+  readonly error: Failure
+}): ParsedError => {
+  const { url, statusCode, responseHeaders, responseBody, isRetryable } = error
+  const text = message(error)
+  const { code } = errorOf(json(responseBody))
+  if (isContextOverflow(text) || statusCode === 413 || code === "context_length_exceeded") {
+    return { type: "context_overflow", message: text, responseBody }
+  }
+  return {
+    type: "api_error",
+    message: text,
+    statusCode,
+    // OpenAI says "not found" of models that are there a moment later.
+    isRetryable: isRetryable || (providerID.startsWith("openai") && statusCode === 404),
+    responseHeaders,
+    responseBody,
+    ...(url && { metadata: { url } }),
+  }
+}
+
+/** The error that a stream brought; nothing when it is of no known kind. */
+export const parseStreamError = (value: unknown): ParsedError | undefined => {
+  const raw = json(value)
+  const body = typeof raw?.message === "string" ? (json(raw.message) ?? raw) : raw
+  if (body?.type !== "error") return undefined
+
+  const { code, message } = errorOf(body)
+  const responseBody = JSON.stringify(body)
+  const failure = (isRetryable: boolean, text: string): ParsedError => ({
+    type: "api_error",
+    message: text,
+    isRetryable,
+    responseBody,
+  })
+  const told = (fallback: string) => (typeof message === "string" && message) || fallback
+  switch (code) {
+    case "context_length_exceeded":
+      return { type: "context_overflow", message: "Input exceeds context window of this model", responseBody }
+    case "insufficient_quota":
+      return failure(false, "Quota exceeded. Check your plan and billing details.")
+    case "usage_not_included":
+      return failure(false, `To use Codex with your ChatGPT plan, upgrade to Plus: ${Address.chatgptPlans()}.`)
+    case "invalid_prompt":
+      return failure(false, told("Invalid prompt."))
+    case "server_is_overloaded":
+    case "server_error":
+      return failure(true, told("Server error."))
+    default:
+      return undefined
+  }
+}

@@ -2,8 +2,7 @@
 import { enableCompileCache } from "node:module"
 import { join } from "node:path"
 import { parseArgs } from "node:util"
-
-const usage = "Usage: npm start -- [--hostname 127.0.0.1] [--port 4096]"
+import { quickly } from "./quick-imports.ts"
 
 const fail = (message: string): never => {
   console.error(message)
@@ -11,32 +10,36 @@ const fail = (message: string): never => {
 }
 
 const readOptions = () => {
-  const { values } = parseArgs({ options: { hostname: { type: "string" }, port: { type: "string" } } })
-  const { hostname = "127.0.0.1", port = "0" } = values
-  if (!/^\d{1,5}$/.test(port) || Number(port) > 65_535) throw new Error(`Not a port: ${port}`)
-  return { hostname, port: Number(port) }
-}
-
-const options = (() => {
   try {
-    return readOptions()
+    const { values } = parseArgs({ options: { hostname: { type: "string" }, port: { type: "string" } } })
+    const { hostname = "127.0.0.1", port = "0" } = values
+    if (!/^\d{1,5}$/.test(port) || Number(port) > 65_535) throw new Error(`Not a port: ${port}`)
+    return { hostname, port: Number(port) }
   } catch (error) {
-    return fail(`${error instanceof Error ? error.message : error}\n${usage}`)
+    return fail(`${(error as Error).message}\nUsage: npm start -- [--hostname 127.0.0.1] [--port 4096]`)
   }
-})()
+}
+const options = readOptions()
 
-// Compiling a thousand modules takes longer than all the rest of the start. Loaded after this line, they are compiled
-// once for each version.
+// Compiling a thousand modules takes as long as all the rest of the start. Those that are loaded after this line are
+// compiled once for each version.
 enableCompileCache(join(import.meta.dirname, "../../../node_modules/.cache/compiled"))
-const { listen } = await import("./server/server.ts")
+const { listen } = await quickly(() => import("./server/server.ts"))
 
 const { url, stop } = await listen(options).catch((error) => fail(`The server can't start: ${error.cause ?? error}`))
 console.log(url.href)
-
-for (const signal of ["SIGINT", "SIGTERM"]) {
-  // The second signal ends the process at once.
-  process.once(signal, async () => {
-    await stop(true)
-    process.exit()
-  })
+const { isLoopback } = await import("./server/middleware/foreign-pages.ts")
+if (!isLoopback(options.hostname) && !process.env.ZODEZIDEZ_SERVER_PASSWORD) {
+  console.error("Set ZODEZIDEZ_SERVER_PASSWORD: without it, all who reach this address can run commands here.")
 }
+
+const end = async () => {
+  await stop(true)
+  process.exit()
+}
+// The second signal ends the process at once.
+for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, end)
+
+// npm passes a signal to the shell between it and this process, and the shell just ends.
+const parent = process.ppid
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && end(), 500).unref()

@@ -79,8 +79,12 @@ const documentRoute = HttpRouter.use((router) =>
   ),
 )
 
-/** What a request meets before the gates of its route, the last function first. */
-const aroundRoutes = (options: Options) =>
+// What a request meets before the gates of its route, the last function first.
+
+/** Other sites may link to what is no API. */
+const aroundPages = HttpRouter.middleware((handle) => failures(compression(handle))).layer
+
+const aroundApis = (options: Options) =>
   HttpRouter.middleware(
     Effect.map(ServerAuth.ServerAuthConfig, (auth) => {
       const open = !ServerAuth.required(auth) && options.hostname && isLoopback(options.hostname)
@@ -108,9 +112,11 @@ const secretParameters = [ServerAuth.AUTH_TOKEN_QUERY, PtyTicket.PTY_CONNECT_TIC
 
 /** Everything but the database is built anew wherever the result is served. */
 export const createRoutes = (options: Options = {}, replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
-  Layer.mergeAll(apis, documentRoute).pipe(
-    Layer.provide(aroundRoutes(options)),
-    Layer.merge(cors(options)),
+  Layer.mergeAll(
+    Layer.provide(apis, aroundApis(options)),
+    Layer.provide(documentRoute, aroundPages),
+    cors(options),
+  ).pipe(
     Layer.provide([ServerAuth.ServerAuthConfig.layer, Layer.succeed(CorsConfig, options)]),
     Layer.provide(
       build(LayerNode.group([services, InstanceLocation.node, EventFeed.node, PtyTicket.node]), [

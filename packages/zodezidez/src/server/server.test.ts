@@ -129,6 +129,7 @@ describe("the routes", () => {
     expect((await ask("/path?directory=/a", { headers: origin })).status).toBe(403)
     expect((await ask("/path?directory=/a", { headers: { "sec-fetch-site": "cross-site" } })).status).toBe(403)
     expect(booted).toEqual([])
+    expect((await ask("/doc", { headers: { "sec-fetch-site": "cross-site" } })).status).toBe(200)
     const preflight = await ask("/session", { method: "OPTIONS", headers: { origin: "http://localhost:1" } })
     expect([...preflight.headers]).toEqual(
       expect.arrayContaining([

@@ -1,4 +1,5 @@
-import { existsSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import { execFileSync } from "node:child_process"
+import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
@@ -67,6 +68,21 @@ describe("a patch", () => {
       yield* call(ApplyPatchTool, patch(...move("b", "./b"), "@@", "-2", "+two"))
       expect(read("b")).toBe("one\ntwo\n")
       expect(statSync(path("b")).mode & 0o777).toBe(0o755)
+    })
+  })
+
+  it.effect("can be taken back section by section, whatever formatters made of it", () => {
+    const format = (path: string) => writeFileSync(path, readFileSync(path, "utf8").replaceAll(/ *;/g, " ;"))
+    const { call, directory, read } = project({ files: { a: "one\ntwo\n" }, format })
+    return Effect.gen(function* () {
+      const args = patch(...update("a", "one", "1;"), ...update("a", "two", "2;"))
+      const { metadata } = yield* call(ApplyPatchTool, args)
+      expect(read("a")).toBe("1 ;\n2 ;\n")
+      for (const file of metadata.files.toReversed()) {
+        const input = file.patch.replaceAll(`${directory}/`, "x/")
+        execFileSync("git", ["apply", "--reverse", "-"], { cwd: directory, input })
+      }
+      expect(read("a")).toBe("one\ntwo\n")
     })
   })
 

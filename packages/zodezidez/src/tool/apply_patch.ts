@@ -5,11 +5,12 @@ import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as Patch from "../patch/index.ts"
 import type { InstanceContext } from "../project/instance-context.ts"
+import * as Bom from "../util/bom.ts"
 import { assertExternalDirectory } from "./external-directory.ts"
 import * as FileChange from "./file-change.ts"
 import { trimDiff } from "./file-diff.ts"
 import { withFileLocks } from "./file-lock.ts"
-import { type Located, planPatch, type Step } from "./patch-plan.ts"
+import { type Located, makeStep, planPatch, type Step } from "./patch-plan.ts"
 import { absolutePath, worktreePath } from "./project-path.ts"
 import * as Tool from "./tool.ts"
 
@@ -51,20 +52,18 @@ const Parameters = Schema.Struct({
   patchText: Schema.String.annotate({ description: "The full patch text that describes all changes to be made" }),
 })
 
-const fail = (message: string) => Effect.fail(new Error(message))
-
 const isEmptyEnvelope = (patchText: string) =>
   patchText.replace(/\r\n?/g, "\n").trim() === "*** Begin Patch\n*** End Patch"
 
 /** The sections of a patch with their files in the project. */
 const readPatch = Effect.fnUntraced(function* (patchText: string, instance: InstanceContext) {
-  if (patchText === "") return yield* fail("patchText is required")
+  if (patchText === "") return yield* Tool.fail("patchText is required")
   const { hunks } = yield* Effect.try({
     try: () => Patch.parsePatch(patchText),
     catch: (error) => new Error(`apply_patch verification failed: ${error}`),
   })
   if (hunks.length === 0) {
-    return yield* fail(
+    return yield* Tool.fail(
       isEmptyEnvelope(patchText) ? "patch rejected: empty patch" : "apply_patch verification failed: no hunks found",
     )
   }
@@ -88,6 +87,11 @@ const describeStep = (instance: InstanceContext, { type, filePath, movePath, pat
   ...(movePath !== undefined && { movePath }),
 })
 
+const describeSteps = (instance: InstanceContext, steps: ReadonlyArray<Step>) => ({
+  diff: steps.map(({ patch }) => `${trimDiff(patch)}\n`).join(""),
+  files: steps.map((step) => describeStep(instance, step)),
+})
+
 const letters = { add: "A", update: "M", move: "M", delete: "D" } as const
 
 export const ApplyPatchTool = Tool.define(
@@ -96,21 +100,26 @@ export const ApplyPatchTool = Tool.define(
     const files = yield* FileChange.make
     const fs = yield* FSUtil.Service
 
-    const perform = Effect.fnUntraced(function* ({ type, filePath, movePath, isRespelling, after }: Step) {
+    /** Gives the step with what it really changed, so that it can be undone: formatters have their say too. */
+    const perform = Effect.fnUntraced(function* (step: Step) {
+      const { type, filePath, movePath, isRespelling, after } = step
+      const before = Bom.decode((yield* files.read(filePath)) ?? new Uint8Array())
+      let { text } = after
       if (type === "delete") {
         yield* fs.remove(filePath)
         yield* files.announce(filePath, "unlink")
       } else if (movePath === undefined) {
-        yield* files.write(filePath, after)
+        text = yield* files.write(filePath, after)
         yield* files.announce(filePath, type === "add" ? "add" : "change")
       } else {
         const { mode } = yield* fs.stat(filePath)
         if (isRespelling) yield* fs.rename(filePath, movePath)
-        yield* files.write(movePath, after, mode & 0o777)
+        text = yield* files.write(movePath, after, mode & 0o777)
         if (!isRespelling) yield* fs.remove(filePath)
         yield* files.announce(filePath, "unlink")
         yield* files.announce(movePath, "add")
       }
+      return { ...step, ...makeStep(type, filePath, before, { ...after, text }) }
     })
 
     const change = Effect.fnUntraced(function* (
@@ -119,10 +128,6 @@ export const ApplyPatchTool = Tool.define(
       context: Tool.ToolContext,
     ) {
       const { steps, found } = yield* planPatch(sections, files.read)
-      const changes = {
-        diff: steps.map(({ patch }) => `${trimDiff(patch)}\n`).join(""),
-        files: steps.map((step) => describeStep(instance, step)),
-      }
       const patterns = steps
         .flatMap(({ filePath, movePath }) => [filePath, ...(movePath === undefined ? [] : [movePath])])
         .map((path) => worktreePath(instance, path))
@@ -130,14 +135,14 @@ export const ApplyPatchTool = Tool.define(
         permission: "edit",
         patterns,
         always: ["*"],
-        metadata: { filepath: patterns.join(", "), ...changes },
+        metadata: { filepath: patterns.join(", "), ...describeSteps(instance, steps) },
       })
-      yield* Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot)).pipe(
+      const done = yield* Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot)).pipe(
         Effect.andThen(Effect.forEach(steps, perform)),
         // A patch that is cut short leaves some files changed and others not.
         Effect.uninterruptible,
       )
-      return changes
+      return describeSteps(instance, done)
     })
 
     const execute = Effect.fn("ApplyPatchTool.execute")(function* (

@@ -1,7 +1,9 @@
 import { execFileSync } from "node:child_process"
 import { readFileSync, symlinkSync, writeFileSync } from "node:fs"
 import { it } from "@effect/vitest"
-import { Deferred, Effect, Fiber } from "effect"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import { Deferred, Effect, Fiber, Layer } from "effect"
 import { describe, expect } from "vitest"
 import { EditTool } from "./edit.ts"
 import { errorIn, project } from "./testing-files.ts"
@@ -107,6 +109,22 @@ describe("nothing is written", () => {
       expect(yield* refusal(EditTool, args, { ask })).toContain("was changed in the meantime")
       expect(read("a")).toBe("a, and more\n")
     })
+  })
+})
+
+it.effect("a write that fails costs nothing of the file", () => {
+  const { refusal, read } = project({ files: { a: "a\n" } })
+  const fullDisk = Layer.effect(
+    FSUtil.Service,
+    Effect.map(FSUtil.Service, (fs) => ({
+      ...fs,
+      writeWithDirs: (path: string) => Effect.andThen(fs.writeFileString(path, ""), fs.readLink(path)),
+    })),
+  ).pipe(Layer.provide(LayerNode.compile(FSUtil.node)))
+  return Effect.gen(function* () {
+    const args = { filePath: "a", oldString: "a", newString: "b" }
+    expect(yield* refusal(Effect.provide(EditTool, fullDisk), args)).toContain("readLink")
+    expect(read("a")).toBe("a\n")
   })
 })
 

@@ -1,5 +1,4 @@
 // The tool that replaces a piece of a file, or creates a file. The file keeps its line breaks and its byte-order mark.
-import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as Bom from "../util/bom.ts"
@@ -34,8 +33,6 @@ const Parameters = Schema.Struct({
 })
 type Parameters = typeof Parameters.Type
 
-const fail = (message: string) => Effect.fail(new Error(message))
-
 /** A text with the line breaks of a file. */
 const likeIn = (file: string, text: string) => {
   const plain = text.replaceAll("\r\n", "\n")
@@ -51,14 +48,17 @@ export const edited = (source: Bom.Marked, { oldString, newString, replaceAll }:
 
 const plan = Effect.fnUntraced(function* (path: string, snapshot: FileChange.Snapshot, args: Parameters) {
   if (args.oldString === "") {
-    if (snapshot) return yield* fail(EMPTY)
+    if (snapshot) return yield* Tool.fail(EMPTY)
     return { before: { bom: false, text: "" }, after: Bom.split(args.newString) }
   }
-  if (!snapshot) return yield* fail(`File ${path} not found`)
-  if (!isUtf8(snapshot)) return yield* fail(`Cannot edit ${path}: it is not a UTF-8 text file`)
-  const before = Bom.decode(snapshot)
-  const after = yield* Effect.try({ try: () => edited(before, args), catch: (error) => error as Error })
-  return { before, after }
+  if (!snapshot) return yield* Tool.fail(`File ${path} not found`)
+  return yield* Effect.try({
+    try: () => {
+      const before = FileChange.readText(path, snapshot)
+      return { before, after: edited(before, args) }
+    },
+    catch: (error) => error as Error,
+  })
 })
 
 export const EditTool = Tool.define(
@@ -82,8 +82,8 @@ export const EditTool = Tool.define(
     })
 
     const execute = Effect.fn("EditTool.execute")(function* (args: Parameters, context: Tool.ToolContext) {
-      if (args.filePath === "") return yield* fail("filePath is required")
-      if (args.oldString === args.newString) return yield* fail(IDENTICAL)
+      if (args.filePath === "") return yield* Tool.fail("filePath is required")
+      if (args.oldString === args.newString) return yield* Tool.fail(IDENTICAL)
       const instance = yield* InstanceState.context
       const path = absolutePath(instance, args.filePath)
       yield* assertExternalDirectory(context, path)

@@ -31,7 +31,7 @@ export const externalDirectory = async (
 }
 
 /** The pattern for everything below a folder, with the separators that permission rules use. */
-const below = (directory: string) => `${directory.replaceAll("\\", "/").replace(/\/$/, "")}/*`
+export const below = (directory: string) => `${directory.replaceAll("\\", "/").replace(/\/$/, "")}/*`
 
 /** Asks for the folder of a path outside the project. True when it had to ask; a refusal fails the tool. */
 export const assertExternalDirectory = Effect.fnUntraced(function* (

@@ -1,5 +1,6 @@
 // What the tools that change files of the project have in common. The user sees a change before it is made; what is
 // written is what they saw, and only over the file that they saw it for.
+import { isUtf8 } from "node:buffer"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { normalizePath } from "@zodezidez/core/util/path"
 import { Edited } from "@zodezidez/schema/filesystem"
@@ -13,7 +14,7 @@ import * as LSP from "../lsp/lsp.ts"
 import * as Bom from "../util/bom.ts"
 import { fileDiff, trimDiff } from "./file-diff.ts"
 import { worktreePath } from "./project-path.ts"
-import type { ToolContext } from "./tool.ts"
+import { fail, type ToolContext } from "./tool.ts"
 
 /** The bytes of a file, or undefined when there is none. */
 export type Snapshot = Uint8Array | undefined
@@ -28,6 +29,12 @@ interface Change {
   readonly after: Bom.Marked
   /** For the user. */
   readonly diff: string
+}
+
+/** Throws when it is in another encoding: to write such a text back would change all of it. */
+export const readText = (path: string, snapshot: Uint8Array) => {
+  if (!isUtf8(snapshot)) throw new Error(`Cannot edit ${path}: it is not a UTF-8 text file`)
+  return Bom.decode(snapshot)
 }
 
 const withoutReturns = (text: string) => text.replaceAll("\r\n", "\n")
@@ -54,21 +61,25 @@ export const make = Effect.gen(function* () {
       (error) => FSUtil.hasReason(error, "NotFound"),
       () => Effect.undefined,
     )
-    if (info?.type === "Directory") return yield* Effect.fail(new Error(`Path is a directory, not a file: ${path}`))
+    if (info?.type === "Directory") return yield* fail(`Path is a directory, not a file: ${path}`)
     // Reading from a pipe or a device may never end.
-    if (info && info.type !== "File") return yield* Effect.fail(new Error(`Not a regular file: ${path}`))
+    if (info && info.type !== "File") return yield* fail(`Not a regular file: ${path}`)
     return info && (yield* fs.readFile(path))
   })
 
   /** While the user was thinking, an editor or a command may have changed the file. */
   const ensureUnchanged = Effect.fnUntraced(function* (path: string, snapshot: Snapshot) {
     if (isEqual(yield* read(path), snapshot)) return
-    yield* Effect.fail(new Error(`File ${path} was changed in the meantime. Read it again, then repeat your change.`))
+    yield* fail(`File ${path} was changed in the meantime. Read it again, then repeat your change.`)
   })
 
   /** Writes a text and formats it. Gives the text as it then is. */
   const write = Effect.fnUntraced(function* (path: string, { text, bom }: Bom.Marked, mode?: number) {
-    yield* fs.writeWithDirs(path, Bom.join(text, bom), mode)
+    const before = yield* read(path)
+    yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () =>
+      // The disk may be full. There was room for the old text.
+      before ? Effect.ignore(fs.writeFile(path, before)) : Effect.void,
+    )
     const written = (yield* format.file(path)) ? yield* Bom.syncFile(fs, path, bom) : text
     yield* events.publish(Edited, { file: path })
     return written

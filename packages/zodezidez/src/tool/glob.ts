@@ -42,7 +42,7 @@ export const GlobTool = Tool.define(
       const instance = yield* InstanceState.context
       const directory = absolutePath(instance, path ?? ".")
       if (yield* fs.isFile(directory)) {
-        return yield* Effect.fail(new Error(`glob path must be a directory: ${directory}`))
+        return yield* Tool.fail(`glob path must be a directory: ${directory}`)
       }
       yield* assertExternalDirectory(context, directory, { kind: "directory" })
 

@@ -49,8 +49,6 @@ const format = (directory: string, matches: ReadonlyArray<Match>) => {
   return { output: lines.join("\n"), truncated }
 }
 
-const fail = (message: string) => Effect.fail(new Error(message))
-
 export const GrepTool = Tool.define(
   "grep",
   Effect.gen(function* () {
@@ -61,13 +59,13 @@ export const GrepTool = Tool.define(
       { pattern, path, include }: typeof Parameters.Type,
       context: Tool.ToolContext,
     ) {
-      if (pattern === "") return yield* fail("pattern is required")
+      if (pattern === "") return yield* Tool.fail("pattern is required")
       const metadata = { pattern, path, include }
       yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
       const requested = absolutePath(yield* InstanceState.context, path ?? ".")
       const isDirectory = yield* fs.isDir(requested)
       yield* assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file" })
-      if (!(yield* fs.existsSafe(requested))) return yield* fail(`Path not found: ${requested}`)
+      if (!(yield* fs.existsSafe(requested))) return yield* Tool.fail(`Path not found: ${requested}`)
 
       const directory = isDirectory ? requested : dirname(requested)
       const file = isDirectory ? undefined : basename(requested)

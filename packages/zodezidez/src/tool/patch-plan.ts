@@ -1,13 +1,13 @@
 // Works out what a patch does to the project, section by section, each on the files as the earlier ones leave them.
 // Nothing is written here.
-import { isUtf8 } from "node:buffer"
 import { basename, dirname, join } from "node:path"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { Effect } from "effect"
 import * as Patch from "../patch/index.ts"
 import * as Bom from "../util/bom.ts"
-import type { Snapshot } from "./file-change.ts"
+import { readText, type Snapshot } from "./file-change.ts"
 import { type FileDiff, fileDiff } from "./file-diff.ts"
+import { fail } from "./tool.ts"
 
 /** A section of the patch with absolute paths. */
 export interface Located {
@@ -36,17 +36,12 @@ const nothing: Bom.Marked = { bom: false, text: "" }
 
 const whole = ({ text, bom }: Bom.Marked) => Bom.join(text, bom)
 
-const makeStep = (type: Step["type"], filePath: string, before: Bom.Marked, after: Bom.Marked): Step => ({
+export const makeStep = (type: Step["type"], filePath: string, before: Bom.Marked, after: Bom.Marked): Step => ({
   type,
   filePath,
   after,
   ...fileDiff(filePath, whole(before), whole(after)),
 })
-
-const readText = (path: string, snapshot: Uint8Array) => {
-  if (!isUtf8(snapshot)) throw new Error(`Cannot edit ${path}: it is not a UTF-8 text file`)
-  return Bom.decode(snapshot)
-}
 
 const add = (path: string, contents: string, snapshot: Snapshot) => {
   const given = Bom.split(contents === "" || contents.endsWith("\n") ? contents : `${contents}\n`)
@@ -71,8 +66,6 @@ export const compareNames = (source: string, destination: string) => {
 
 /** The path of a directory entry: a link in the last place stays. */
 const entryOf = async (path: string) => join(await realTarget(dirname(path)), basename(path))
-
-const fail = (message: string) => Effect.fail(new Error(message))
 
 const attempt = <A>(run: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => run(), catch: (error) => error as Error })

@@ -56,8 +56,6 @@ export const isBinaryFile = (path: string, sample: Uint8Array) => {
   return control.includes(0) || control.length > sample.length * 0.3
 }
 
-const fail = (message: string) => Effect.fail(new Error(message))
-
 const preview = (lines: ReadonlyArray<string>) => lines.slice(0, 20).join("\n")
 
 const page = (path: string, type: "file" | "directory", lines: ReadonlyArray<string>, note: string) => {
@@ -139,7 +137,7 @@ export const ReadTool = Tool.define(
       })
       const suggestions = similar.slice(0, 3).map((name) => join(dirname(path), name))
       const hint = suggestions.length > 0 ? `\n\nDid you mean one of these?\n${suggestions.join("\n")}` : ""
-      return yield* fail(`File not found: ${path}${hint}`)
+      return yield* Tool.fail(`File not found: ${path}${hint}`)
     })
 
     const list = Effect.fn("ReadTool.list")(function* (path: string) {
@@ -180,14 +178,14 @@ export const ReadTool = Tool.define(
       if (SUPPORTED_IMAGE_MIMES.has(mime) || isPdfAttachment(mime)) {
         if (size > MAX_ATTACHMENT_BYTES) {
           const megabytes = (size / 1024 / 1024).toFixed(1)
-          return yield* fail(`Cannot read ${path}: it has ${megabytes} MiB, and images and PDFs may have 20 MiB`)
+          return yield* Tool.fail(`Cannot read ${path}: it has ${megabytes} MiB, and images and PDFs may have 20 MiB`)
         }
         return attachmentResult(mime, yield* fs.readFile(path))
       }
-      if (isBinaryFile(path, sample)) return yield* fail(`Cannot read binary file: ${path}`)
+      if (isBinaryFile(path, sample)) return yield* Tool.fail(`Cannot read binary file: ${path}`)
       const window = yield* lines(path, offset, limit)
       if (window.count < offset && !(window.count === 0 && offset === 1)) {
-        return yield* fail(`Offset ${offset} is out of range for this file (${window.count} lines)`)
+        return yield* Tool.fail(`Offset ${offset} is out of range for this file (${window.count} lines)`)
       }
       yield* warm(path)
       // Instructions count as given from here on, so this comes last.
@@ -216,7 +214,7 @@ export const ReadTool = Tool.define(
         return { title, ...directoryResult(path, yield* list(path), window.offset, window.limit) }
       }
       // Reading from a pipe or a device may never end.
-      if (info.type !== "File") return yield* fail(`Not a regular file: ${path}`)
+      if (info.type !== "File") return yield* Tool.fail(`Not a regular file: ${path}`)
       return { title, ...(yield* readFile(path, Number(info.size), window, context)) }
     })
 

@@ -1,6 +1,6 @@
 // Replaces a piece of a text that the model gives more or less as it reads. The strictest reading that names one place
 // wins; where the text could stand for several places, or for much more than was given, nothing is replaced.
-import { replacers } from "./replacers.ts"
+import { countLines, replacers } from "./replacers.ts"
 
 export class ReplaceError extends Error {
   readonly _tag = "ReplaceError"
@@ -14,8 +14,6 @@ const NOT_FOUND =
 const AMBIGUOUS = "Found multiple matches for oldString. Provide more surrounding context to make the match unique."
 const DISPROPORTIONATE =
   "Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement."
-
-const countLines = (text: string) => text.split("\n").length
 
 export const isDisproportionateMatch = (candidate: string, oldString: string) => {
   const [found, given] = [countLines(candidate), countLines(oldString)]

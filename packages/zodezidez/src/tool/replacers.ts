@@ -33,7 +33,7 @@ function* windows({ lines, block }: Page, length: number, accept: (text: () => s
   }
 }
 
-const countLines = (text: string) => text.split("\n").length
+export const countLines = (text: string) => text.split("\n").length
 
 /** The lines of an old text; a line break at its end begins no further line. */
 const linesOf = (find: string) => {

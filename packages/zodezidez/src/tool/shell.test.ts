@@ -54,6 +54,11 @@ describe("a command", () => {
     }),
   )
 
+  it.live("finds the programs that the server finds, whatever the login files say", () => {
+    process.env.PATH = `${folder({ "project-tool": "#!/bin/sh\necho found" }, 0o755)}:${process.env.PATH}`
+    return Effect.map(call({ command: "project-tool" }), ({ output }) => expect(output).toBe("found\n"))
+  })
+
   it.live("runs in its directory, with the variables of plugins and without the server's secrets", () => {
     process.env.SHARED = "server"
     process.env.ZODEZIDEZ_SERVER_PASSWORD = "secret"

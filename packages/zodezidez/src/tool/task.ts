@@ -45,8 +45,6 @@ const description = readFileSync(join(import.meta.dirname, "task.txt"), "utf8").
 const BACKGROUND_DESCRIPTION =
   "With `background` set to true, the agent is launched asynchronously and this tool returns immediately. Foreground is the default: use it when you need the result before you can go on. Use background only for independent work that you can leave alone until it is done. You are notified automatically when the agent finishes."
 
-const fail = (message: string) => Effect.fail(new Error(message))
-
 /** What a subagent is to do, and where. */
 interface Task {
   readonly args: Parameters
@@ -174,8 +172,8 @@ export const TaskTool = Tool.define(
         Effect.onInterrupt(Effect.raceFirst(ended, jobs.waitForPromotion(sessionID)), () => stop),
       )
       if (job?.metadata?.background) return running("Background task started", BACKGROUND_STARTED)
-      if (job?.status === "error") return yield* fail(job.error || "Task failed")
-      if (job?.status === "cancelled") return yield* fail("Task cancelled")
+      if (job?.status === "error") return yield* Tool.fail(job.error || "Task failed")
+      if (job?.status === "cancelled") return yield* Tool.fail("Task cancelled")
       return result(renderOutput({ sessionID, state: "completed", text: job?.output ?? "" }))
     })
 
@@ -183,12 +181,12 @@ export const TaskTool = Tool.define(
       const { description, subagent_type } = args
       const { bypassAgentCheck, promptOps: ops } = context.extra ?? {}
       if (args.background && !experimentalBackgroundSubagents) {
-        return yield* fail("Background subagents require ZODEZIDEZ_EXPERIMENTAL_BACKGROUND_SUBAGENTS=true")
+        return yield* Tool.fail("Background subagents require ZODEZIDEZ_EXPERIMENTAL_BACKGROUND_SUBAGENTS=true")
       }
       const { subagent_depth: limit = 1 } = yield* config.get()
       const ancestors = yield* ancestorsOf(context.sessionID)
       if (ancestors.length >= limit) {
-        return yield* fail(
+        return yield* Tool.fail(
           `Subagent depth limit reached (${limit}). Increase "subagent_depth" to allow nested subagents.`,
         )
       }
@@ -201,10 +199,10 @@ export const TaskTool = Tool.define(
         })
       }
       const agent = yield* agents.get(subagent_type)
-      if (!agent) return yield* fail(`Unknown agent type: ${subagent_type} is not a valid agent type`)
+      if (!agent) return yield* Tool.fail(`Unknown agent type: ${subagent_type} is not a valid agent type`)
       const message = yield* sessions.findMessage(context.sessionID, ({ info }) => info.id === context.messageID)
-      if (message?.info.role !== "assistant") return yield* fail("Not an assistant message")
-      if (!ops) return yield* fail("TaskTool requires promptOps in ctx.extra")
+      if (message?.info.role !== "assistant") return yield* Tool.fail("Not an assistant message")
+      if (!ops) return yield* Tool.fail("TaskTool requires promptOps in ctx.extra")
 
       const known = yield* earlier(args.task_id, [context.sessionID, ...ancestors])
       const { id: sessionID } = known ?? (yield* create(args, context.sessionID, agent))

@@ -99,6 +99,9 @@ export class ToolAbortedError extends Schema.TaggedError<ToolAbortedError>()("To
   }
 }
 
+/** Ends a call with words for the model. */
+export const fail = (message: string) => Effect.fail(new Error(message))
+
 /** For work that nobody wants any more once the call is aborted: it is interrupted, and the call fails. */
 export const unlessAborted = <A, E, R>({ abort }: Pick<ToolContext, "abort">, work: Effect.Effect<A, E, R>) =>
   Effect.suspend((): Effect.Effect<A, E | ToolAbortedError, R> => {

@@ -41,7 +41,7 @@ const accept: Record<Format, string> = {
 const browser =
   "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36"
 
-const tooLarge = Effect.fail(new Error("Response too large (exceeds 5MB limit)"))
+const tooLarge = Tool.fail("Response too large (exceeds 5MB limit)")
 
 /** The body, of which no more is read than may be kept. */
 const read = Effect.fnUntraced(function* ({ headers, stream }: HttpClientResponse.HttpClientResponse) {
@@ -107,12 +107,12 @@ export const WebFetchTool = Tool.define(
       context: Tool.ToolContext,
     ) {
       if (!/^https?:\/\//.test(url)) {
-        return yield* Effect.fail(new Error("URL must start with http:// or https://"))
+        return yield* Tool.fail("URL must start with http:// or https://")
       }
       yield* context.ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { url, format, timeout } })
       const fetched = Effect.timeoutOrElse(fetch(url, format), {
         duration: Math.min(timeout, MAX_TIMEOUT) * 1000,
-        orElse: () => Effect.fail(new Error("Request timed out")),
+        orElse: () => Tool.fail("Request timed out"),
       })
       return yield* Tool.unlessAborted(context, fetched)
     })

@@ -66,12 +66,36 @@ const actions: Readonly<Record<string, (node: Node) => Node | null | undefined>>
   file_redirect: (node) => (writes(node) ? node.parent : undefined),
   redirected_file_name: (node) => (node.text.trim().toLowerCase() === "$null" ? undefined : pipelineOf(node)),
   invokation_expression: (node) => pipelineOf(node),
+  // The environment may name programs that a later command runs.
+  declaration_command: (node) => (node.text.startsWith("local") ? undefined : node),
+  assignment_expression: (node) => (/^\$\{?env:/i.test(node.text) ? node : undefined),
 }
 
 const pipelineOf = (node: Node) => {
   let current: Node | null = node
   while (current && current.type !== "pipeline") current = current.parent
   return current ?? node
+}
+
+/** The text of a node without what the grammar has found in it, and without escaped characters. */
+const plainText = ({ text, startIndex, endIndex, namedChildren }: Node) => {
+  const starts = [...namedChildren.map((child) => child.startIndex), endIndex]
+  const ends = [startIndex, ...namedChildren.map((child) => child.endIndex)]
+  const pieces = starts.map((start, index) => text.slice(ends[index]! - startIndex, start - startIndex))
+  return pieces.join(" ").replace(/\\./gs, "")
+}
+
+const isQuoted = ({ parent }: Node) =>
+  /['"\\]/.test(parent?.children.find(({ type }) => type === "heredoc_start")?.text ?? "")
+
+/** Where the grammars take commands for plain text, and how that shows. */
+const overlooked: Readonly<Record<string, (node: Node) => boolean>> = {
+  word: (node) => /`|[$<>]\(/.test(plainText(node)),
+  regex: (node) => node.parent?.type === "command" || /`|[$<>]\(/.test(plainText(node)),
+  heredoc_body: (node) => !isQuoted(node) && /`|\$\(/.test(plainText(node)),
+  heredoc_content: (node) => /`|\$\(/.test(plainText(node)),
+  generic_token: ({ text }) => /[;&|]/.test(text),
+  stop_parsing: ({ text }) => /[&|]/.test(text),
 }
 
 const wrappers = new Set(["program", "list", "statement_list", "pipeline", "pipeline_chain"])
@@ -108,6 +132,7 @@ export const read = (root: Node, kind: Kind): Reading => {
     const statement = isCovered(node) ? undefined : actions[node.type]?.(node)
     return statement ? [statement.text.trim()] : []
   })
-  const complete = !root.hasError && (covered.length + others.length > 0 || isIdle(root))
+  const isOverlooked = root.descendantsOfType(Object.keys(overlooked)).some((node) => overlooked[node.type]!(node))
+  const complete = !root.hasError && !isOverlooked && (covered.length + others.length > 0 || isIdle(root))
   return { commands, others, complete }
 }

@@ -77,7 +77,7 @@ export const run = Effect.fn("ShellTool.run")(function* (
   const show = yield* showPreview(context, output.preview)
 
   const child = yield* processes.spawn(
-    ChildProcess.make(shell, Shell.args(shell, command, cwd), {
+    ChildProcess.make(shell, Shell.args(shell, command, cwd, env.PATH), {
       cwd,
       env,
       stdin: "ignore",

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: The shells write expansions like this.
 import { mkdirSync, symlinkSync } from "node:fs"
 import { homedir } from "node:os"
 import { join } from "node:path"
@@ -7,6 +8,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as AppProcess from "@zodezidez/core/process"
 import { Effect, Layer } from "effect"
 import { describe, expect, it } from "vitest"
+import { evaluate, fromConfig } from "../../permission/rules.ts"
 import { folder } from "../../util/testing.ts"
 import type { PermissionRequest } from "../tool.ts"
 import { read } from "./commands.ts"
@@ -30,7 +32,7 @@ describe("every command is asked for", () => {
     ["  FOO=1 git status  ", ["FOO=1 git status"], ["git status *"]],
     ["echo $(rm -rf /tmp/x)", ["echo $(rm -rf /tmp/x)", "rm -rf /tmp/x"], ["echo *", "rm *"]],
     ["cat <<X\n$(rm a)\nX", ["cat <<X\n$(rm a)\nX", "rm a"], ["cat *", "rm *"]],
-    ["if true; then `rm a`; fi", ["true", "`rm a`", "rm a"], ["true *", "`rm a` *", "rm *"]],
+    ["if true; then `rm a`; fi", ["true", "`rm a`", "rm a"], ["true *", "rm *"]],
     // Redirections go with the command that they are for.
     ["echo hi > out.txt", ["echo hi > out.txt"], ["echo *"]],
     ["make && ls > all.txt", ["make", "ls > all.txt"], ["make *", "ls *"]],
@@ -46,10 +48,12 @@ describe("every command is asked for", () => {
     ["(cd sub; make) > file 2>&1", ["make", "(cd sub; make) > file 2>&1"], ["make *"]],
     ["(cd sub; make) 2>&1 > /dev/null", ["make"], ["make *"]],
     // So is a text that the grammar can't read, or that holds nothing known.
-    ['rm a; echo "b', ["rm a", "echo", 'rm a; echo "b'], ["rm *", "echo *"]],
-    ["export PATH=/x", ["export PATH=/x"], []],
-    // A wildcard in place of a program's name would allow everything.
+    ['rm a; echo "b', ["rm a", "echo", 'rm a; echo "b', ' rm a; echo "b'], ["rm *", "echo *"]],
+    // A wildcard or a variable in place of a program's name would allow everything.
     ["* a", ["* a"], []],
+    ["X=rm; $X a", ["$X a"], []],
+    // What is exported may be a program that the next command runs.
+    ["export PAGER=/x; git log", ["git log", "export PAGER=/x"], ["git log *"]],
   ])("%s", async (text, patterns, always) => {
     expect(await patternsOf(text, "bash")).toEqual([patterns, always])
   })
@@ -59,18 +63,45 @@ describe("every command is asked for", () => {
     ["pwsh", "Set-Location x; if ($?) { git push }", ["git push"], ["git push *"]],
     ["pwsh", "ls; [IO.File]::Delete('a')", ["ls", "[IO.File]::Delete('a')"], ["ls *"]],
     ["pwsh", "npm run a -- --b", ["npm run a -- --b"], []],
+    ["pwsh", "$env:PAGER = 'x'; git log", ["git log", "$env:PAGER = 'x'"], ["git log *"]],
     ["pwsh", "", [], []],
     ["cmd", "CD x & del y", ["del y"], ["del *"]],
     // The grammar takes the rest for a quoted text, and cmd.exe runs it.
-    ["cmd", "echo 'a & del b'", ["echo 'a & del b'"], ["echo *"]],
-    ["cmd", "echo a # & del b", ["echo a", "echo a # & del b"], ["echo *"]],
+    ["cmd", "echo 'a & del b'", ["echo 'a & del b'", " echo 'a & del b'"], ["echo *"]],
+    ["cmd", "echo a # & del b", ["echo a", "echo a # & del b", " echo a # & del b"], ["echo *"]],
   ])("%s: %s", async (kind, text, patterns, always) => {
     expect(await patternsOf(text, kind)).toEqual([patterns, always])
   })
 
   it("as a whole where the grammar is missing", () => {
     const { patterns, always } = Scan.commandPatterns(" ls; rm a ", "pwsh", undefined)
-    expect([[...patterns], [...always]]).toEqual([["ls; rm a"], []])
+    expect([[...patterns], [...always]]).toEqual([["ls; rm a", " ls; rm a"], []])
+  })
+
+  it.each<readonly [Kind, string]>([
+    ["bash", 'echo; rm a "'],
+    ["bash", "echo ${x:=`rm a`}"],
+    ["bash", "echo ${x%>(rm a)}"],
+    ["bash", "echo <<-X\n\t$(rm a)\n\tX"],
+    ["bash", "echo <<X\n$(echo) `rm a`\nX"],
+    ["bash", "echo [[ a =~ a & rm a ]]"],
+    ["pwsh", "echo a `\n; rm a"],
+    ["pwsh", "echo --% a | rm a"],
+    ["pwsh", 'echo "a\u201D; rm a; \u201Cb"'],
+  ])("even when the grammar overlooks it: %s: %s", async (kind, text) => {
+    const [patterns] = await patternsOf(text, kind)
+    const rules = fromConfig({ bash: { "*": "ask", "echo *": "allow" } })
+    expect(patterns!.map((pattern) => evaluate("bash", pattern, rules).action)).toContain("ask")
+  })
+
+  it.each([
+    "git commit -m \"$(cat <<'X'\nUse `a` and $(b)\nX\n)\"",
+    "node -e 'const f = (a) => `${a}`'",
+    "cat <<X\n$((1 + 1)) $(ls) a => (b) \\`c\\`\nX",
+    'if [[ $a =~ ^(x|y)$ ]]; then echo "${a%.*} ${a/x/y}"; fi',
+  ])("once when the grammar can read it: %s", async (text) => {
+    const [patterns] = await patternsOf(text, "bash")
+    expect(patterns!.filter((pattern) => pattern.startsWith(" "))).toEqual([])
   })
 })
 

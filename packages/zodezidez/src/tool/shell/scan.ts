@@ -5,12 +5,12 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import * as AppProcess from "@zodezidez/core/process"
 import * as Shell from "@zodezidez/core/shell"
-import { normalizePath, normalizePathPattern, windowsPath } from "@zodezidez/core/util/path"
+import { normalizePath, windowsPath } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
 import * as BashArity from "../../permission/arity.ts"
 import type { InstanceContext } from "../../project/instance-context.ts"
-import { externalDirectory } from "../external-directory.ts"
+import { below, externalDirectory } from "../external-directory.ts"
 import type { ToolContext } from "../tool.ts"
 import { pathArguments, pathOf, type Surroundings } from "./arguments.ts"
 import { type Reading, read } from "./commands.ts"
@@ -28,9 +28,13 @@ export interface Scan {
 
 /**
  * cmd.exe reads fewer things as text than the grammar, which is that of bash: it has no single quotes, comments or
- * backslash escapes. A command may hide in them.
+ * backslash escapes. PowerShell ends a text at typographic quotes too. A command may hide in them.
  */
-const mayHideCommands = (text: string) => /[&|<>]/.test(text) && /['`#]|[\\^]["&|<>]|\$\{|\(\(|\[\[/.test(text)
+const mayHideCommands = (text: string, kind: ShellID.Kind) => {
+  if (kind === "bash") return false
+  if (kind === "cmd") return /[&|<>]/.test(text) && /['`#]|[\\^]["&|<>]|\$\{|\(\(|\[\[/.test(text)
+  return /[&|;\n]/.test(text) && /[\u2018-\u201E]/.test(text)
+}
 
 /** The patterns for the commands of a text. `reading` is missing where nothing here can read its language. */
 export const commandPatterns = (text: string, kind: ShellID.Kind, reading: Reading | undefined) => {
@@ -40,12 +44,15 @@ export const commandPatterns = (text: string, kind: ShellID.Kind, reading: Readi
     if (moves) continue
     patterns.add(text)
     const action = BashArity.prefix(parts.map((part) => part.text)).join(" ")
-    // A wildcard of the shell would be one of the rule too, and allow far more than this command.
-    if (!/[*?]/.test(action)) always.add(`${action} *`)
+    // A wildcard would be one of the rule too, and a variable can stand for any command.
+    if (!/[*?$`]/.test(action)) always.add(`${action} *`)
   }
   for (const other of reading?.others ?? []) patterns.add(other)
-  const isKnown = reading?.complete && !(kind === "cmd" && mayHideCommands(text))
-  if (!isKnown && text.trim() !== "") patterns.add(text.trim())
+  const isKnown = reading?.complete && !mayHideCommands(text, kind)
+  const whole = text.trim()
+  if (!isKnown && whole !== "") patterns.add(whole)
+  // The blank keeps a rule for the first command, such as "git *", from allowing those that may come after it.
+  if (!isKnown && /[;&|(){`\n]/.test(whole)) patterns.add(` ${whole}`)
   return { patterns, always }
 }
 
@@ -117,8 +124,7 @@ export const ask = Effect.fn("ShellTool.ask")(function* (
 ) {
   const directories = [...scan.dirs]
   if (directories.length > 0) {
-    const { join } = process.platform === "win32" ? win32 : posix
-    const patterns = directories.map((directory) => normalizePathPattern(join(directory, "*")))
+    const patterns = directories.map(below)
     const metadata = { command, directories, patterns }
     yield* context.ask({ permission: "external_directory", patterns, always: patterns, metadata })
   }

@@ -136,7 +136,7 @@ describe("afterwards", () => {
 
   it.live.each([
     { name: "nothing is said when the user asked for it", options: { auto: false }, last: "Summary" },
-    { name: "a new prompt is next", options: { prompt: "And now?" }, last: "Summary" },
+    { name: "a new prompt is next", options: { prompt: "And now?" }, last: "And now?" },
     {
       name: "nothing is said when a plugin is against it",
       options: {
@@ -160,8 +160,9 @@ describe("afterwards", () => {
   it.live("a request that was too large is made again, without its images", () =>
     Effect.gen(function* () {
       models.reply([{ text: "Summary" }])
-      const { messages } = yield* compact([...turns, ["Look", image]], { overflow: true })
-      expect(texts(messages).at(-1)).toBe("Look,[Attached image/png: file]")
+      const small: Turn = ["Well", text("Fine")]
+      const { messages } = yield* compact([...turns, small, small, ["Look", image]], { overflow: true })
+      expect(texts(messages)).toEqual(["", "Summary", "Look,[Attached image/png: file]"])
       expect(sent().join()).not.toContain("Look")
     }),
   )
@@ -189,9 +190,11 @@ describe("a compaction that fails", () => {
       error: /^Model not found: local\/gone\./,
     },
     { why: "there is no such agent", options: { agent: "none" as const }, error: 'Agent not found: "compaction".' },
-  ])("because $why says so, and is not pending any more", ({ options = {}, error }) =>
+    { why: "the model only thinks", isSilent: true, error: "The model has written no summary of the conversation" },
+  ])("because $why says so, and is not pending any more", ({ options = {}, isSilent, error }) =>
     Effect.gen(function* () {
-      models.refuse(refusal)
+      if (isSilent) models.reply([{ reasoning: "Hm" }])
+      else models.refuse(refusal)
       const { outcomes, messages } = yield* compact([["First", text("Hi")]], options)
       expect(outcomes).toEqual(["stop"])
       const { info } = messages.at(-1)!

@@ -11,20 +11,20 @@ import { Event } from "@zodezidez/schema/v1/session-compaction"
 import { Context, Effect, Layer } from "effect"
 import * as Agent from "../agent/agent.ts"
 import * as Config from "../config/config.ts"
-import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
-import { compactionOf, completedCompactions, select } from "./compaction/history.ts"
+import { completedCompactions, type Selection, select, summaryText } from "./compaction/history.ts"
 import { prunable } from "./compaction/prune.ts"
 import { continuation, findReplay, replayed } from "./compaction/resume.ts"
+import { compactionOf, isPrompt } from "./history.ts"
 import * as MessageV2 from "./message-v2.ts"
 import { isCompactionFutile, isOverflow } from "./overflow.ts"
 import * as SessionProcessor from "./processor.ts"
-import { EmptyTokens } from "./schema.ts"
 import * as Session from "./session.ts"
 import { withSessionLock } from "./session-lock.ts"
+import { answerTo } from "./turn/answer.ts"
 
 export { Event } from "@zodezidez/schema/v1/session-compaction"
 export { PRUNE_MINIMUM, PRUNE_PROTECT } from "./compaction/prune.ts"
@@ -99,28 +99,10 @@ const make = Effect.gen(function* () {
     return sessions.addMessage({ ...message, id, role: "user" as const, time: { created: Date.now() } }, parts)
   }
 
-  const storeSummary = Effect.fnUntraced(function* (
-    { id: parentID, sessionID, model: { variant } }: SessionV1.User,
-    model: Pick<SessionV1.Assistant, "modelID" | "providerID">,
-  ) {
-    const { directory: cwd, worktree: root } = yield* InstanceState.context
-    const message: SessionProcessor.LiveMessage = {
-      id: SessionV1.MessageID.ascending(),
-      role: "assistant",
-      parentID,
-      sessionID,
-      mode: "compaction",
-      agent: "compaction",
-      ...(variant !== undefined && { variant }),
-      summary: true,
-      path: { cwd, root },
-      cost: 0,
-      tokens: EmptyTokens,
-      modelID: model.modelID,
-      providerID: model.providerID,
-      time: { created: Date.now() },
-    }
-    return (yield* sessions.addMessage(message)).info
+  const storeSummary = Effect.fnUntraced(function* (request: SessionV1.User, model: Provider.ModelRef) {
+    const answer = yield* answerTo(request, "compaction", model)
+    const summary: SessionProcessor.LiveMessage = { ...answer, summary: true }
+    return (yield* sessions.addMessage(summary)).info
   })
 
   /** Ends the summary for good. Without a `finish` the request would be carried out again by every later run. */
@@ -144,10 +126,6 @@ const make = Effect.gen(function* () {
       const kept = { agent, model, ...(format && { format }), ...(tools && { tools }), ...(system && { system }) }
       return yield* storeUser({ sessionID, ...kept }, ...replayed(replay))
     }
-    // The next step answers a prompt that has arrived meanwhile.
-    const newest = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "user")
-    if (newest?.info.id !== request.id) return
-
     const provider = yield* providers.getProvider(model.providerID)
     if (!provider) return
     const { enabled } = yield* plugin.trigger(
@@ -163,7 +141,14 @@ const make = Effect.gen(function* () {
       { enabled: true },
     )
     if (!enabled) return
-    yield* storeUser({ sessionID, agent, model }, continuation(overflow, Date.now()))
+    const proceed = Effect.gen(function* () {
+      // The next step answers a prompt that has arrived meanwhile.
+      const newest = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "user")
+      if (newest?.info.id === request.id) {
+        yield* storeUser({ sessionID, agent, model }, continuation(overflow, Date.now()))
+      }
+    })
+    yield* withSessionLock(sessionID)(proceed)
   }, Effect.orDie)
 
   const compact = Effect.fn("SessionCompaction.process")(function* (input: ProcessInput) {
@@ -186,15 +171,17 @@ const make = Effect.gen(function* () {
       return yield* giveUp(yield* storeSummary(request, request.model), error)
     }
 
-    // What came after the request is newer than the summary will be.
+    // What came after the request is newer than the summary will be. The next step answers that, and nothing older.
     const before = part ? messages.slice(0, index) : messages
-    const replay = overflow ? findReplay(before) : undefined
+    const replay = overflow && !messages.slice(index + 1).some(isPrompt) ? findReplay(before) : undefined
     const history = replay ? before.slice(0, before.indexOf(replay)) : before
     const completed = completedCompactions(history)
     const hidden = new Set(completed.flatMap(({ userIndex, assistantIndex }) => [userIndex, assistantIndex]))
     const visible = history.filter((_, index) => !hidden.has(index))
-    const cfg = yield* config.get()
-    const { head, tail_start_id } = yield* select(visible, cfg, model.success, estimateFor(model.success))
+    // Everything from the tail on is kept: also the request that was too large, which is about to be made again.
+    const { head, tail_start_id }: Selection = replay
+      ? { head: visible }
+      : yield* select(visible, yield* config.get(), model.success, estimateFor(model.success))
 
     const given = yield* plugin.trigger("experimental.session.compacting", { sessionID }, { context: [] })
     const prompt = given.prompt ?? buildPrompt({ previousSummary: completed.at(-1)?.summary, context: given.context })
@@ -226,13 +213,18 @@ const make = Effect.gen(function* () {
         : "Session too large to compact - context exceeds model limit even after stripping media"
       return yield* giveUp(summary, new SessionV1.ContextOverflowError({ message }).toObject())
     }
-    if (summary.error) return yield* giveUp(summary)
-    if (outcome === "stop") return outcome
+    if (outcome === "stop") return yield* giveUp(summary)
+    const written = yield* Effect.orDie(sessions.findMessage(sessionID, ({ info }) => info.id === summary.id))
+    if (!written || !summaryText(written)) {
+      // With nothing in its place the conversation would be forgotten.
+      const message = "The model has written no summary of the conversation"
+      return yield* giveUp(summary, new NamedError.Unknown({ message }).toObject())
+    }
 
     if (part && tail_start_id && part.tail_start_id !== tail_start_id) {
       yield* sessions.updatePart({ ...part, tail_start_id })
     }
-    if (auto) yield* withSessionLock(sessionID)(resume(request, replay, overflow))
+    if (auto) yield* resume(request, replay, overflow)
     yield* events.publish(Event.Compacted, { sessionID })
     return outcome
   })

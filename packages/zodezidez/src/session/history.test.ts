@@ -34,6 +34,22 @@ it("shows the model a compaction's summary, the messages that it kept, and what 
   }
 })
 
+it("shows the model no other summary than the latest, and the newest prompt last", () => {
+  const [kept, earlier, next, request, newest] = [question(), question(), question(), question(), question()]
+  const stopped = { name: "MessageAbortedError" as const, data: { message: "Aborted" } }
+  const messages = [
+    withParts(kept),
+    compaction(earlier),
+    withParts(answerTo(earlier, { summary: true })),
+    withParts(next),
+    compaction(request, kept.id),
+    withParts(answerTo(request, { summary: true, finish: undefined, error: stopped })),
+    withParts(newest),
+    withParts(answerTo(request, { summary: true })),
+  ]
+  expect(filterCompacted(messages.toReversed())).toEqual([4, 7, 0, 3, 6].map((index) => messages[index]))
+})
+
 it("finds the newest messages and the tasks that nobody has done yet", () => {
   // Made by a client whose clock is ahead, or before identifiers began anew: the time decides.
   const first = { ...question(), id: V1.MessageID.make("msg_zzz") }

@@ -4,7 +4,14 @@ import type * as V1 from "@zodezidez/schema/v1/session"
 
 type Message = V1.WithParts
 
-const compactionOf = ({ parts }: Message) => parts.find((part) => part.type === "compaction")
+export const compactionOf = ({ parts }: Message) => parts.find((part) => part.type === "compaction")
+
+/** A message of the user, not a request to compact. */
+export const isPrompt = (message: Message) => message.info.role === "user" && !compactionOf(message)
+
+/** The summary that a compaction ended well with. */
+export const isSummary = (info: V1.Info): info is V1.Assistant =>
+  info.role === "assistant" && info.summary === true && Boolean(info.finish) && !info.error
 
 /** Takes a session's messages newest first and says at which one the history begins that the model sees. */
 export const historyStart = () => {
@@ -15,7 +22,7 @@ export const historyStart = () => {
     const { info } = message
     if (tail !== undefined) return info.id === tail
     if (info.role === "assistant") {
-      if (info.summary && info.finish && !info.error) summarized.add(info.parentID)
+      if (isSummary(info)) summarized.add(info.parentID)
       return false
     }
     const compaction = summarized.has(info.id) ? compactionOf(message) : undefined
@@ -26,23 +33,23 @@ export const historyStart = () => {
 }
 
 /**
- * Puts the messages that a compaction kept behind its summary, which tells of what was before them. Takes and gives
- * the messages oldest first.
+ * Puts the messages that a compaction kept behind its summary, which tells of everything before them. Other summaries of
+ * that are left out: those of compactions before, and what earlier attempts at this one came to. Takes and gives the
+ * messages oldest first.
  */
 export const summaryFirst = (messages: ReadonlyArray<Message>): ReadonlyArray<Message> => {
-  const request = messages.findLastIndex(
-    (message) => message.info.role === "user" && compactionOf(message)?.tail_start_id !== undefined,
-  )
-  if (request < 0) return messages
-  const { info } = messages[request]!
-  const tailID = compactionOf(messages[request]!)?.tail_start_id
-  const tail = messages.findIndex((message) => message.info.id === tailID)
-  const summary = messages.findIndex(
-    (message, index) =>
-      index > request && message.info.role === "assistant" && message.info.summary && message.info.parentID === info.id,
-  )
-  if (tail < 0 || tail >= request || summary < 0) return messages
-  return [...messages.slice(request, summary + 1), ...messages.slice(tail, request), ...messages.slice(summary + 1)]
+  const summary = messages.findLast(({ info }) => isSummary(info))
+  const requestID = summary?.info.role === "assistant" ? summary.info.parentID : undefined
+  const start = messages.findIndex(({ info }) => info.id === requestID)
+  const request = messages[start]
+  if (!summary || !request) return messages
+  const tail = messages.findIndex(({ info }) => info.id === (compactionOf(request)?.tail_start_id ?? requestID))
+  if (tail < 0 || tail > start) return messages
+
+  const isTalk = (message: Message) => isPrompt(message) || (message.info.role === "assistant" && !message.info.summary)
+  const isLater = ({ info }: Message) => info.role === "user" || !info.summary || info.parentID !== requestID
+  const kept = messages.slice(tail, start).filter(isTalk)
+  return [request, summary, ...kept, ...messages.slice(start + 1).filter(isLater)]
 }
 
 /** The history that the model sees, oldest first, out of messages given newest first. */

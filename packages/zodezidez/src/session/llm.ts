@@ -9,6 +9,7 @@ import type { ModelMessage, ToolCallRepairFunction, ToolSet } from "ai"
 import { Context, Effect, Layer, Stream } from "effect"
 import type * as Agent from "../agent/agent.ts"
 import * as Auth from "../auth/index.ts"
+import * as Config from "../config/config.ts"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as Plugin from "../plugin/index.ts"
@@ -55,6 +56,7 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/L
 
 const make = Effect.gen(function* () {
   const auth = yield* Auth.Service
+  const config = yield* Config.Service
   const providers = yield* Provider.Service
   const plugin = yield* Plugin.Service
   const flags = yield* RuntimeFlags.Service
@@ -91,6 +93,7 @@ const make = Effect.gen(function* () {
     const runs = new ToolRuns()
     const tools = runs.wrap(prepared.tools)
     const { temperature, topP, topK, maxOutputTokens } = params
+    const { experimental, username = "unknown" } = yield* config.get()
     const { fullStream } = sdk.streamText({
       model: sdk.wrapLanguageModel({ model: language, middleware: middleware(model, messageTransformOptions) }),
       // The SDK checks each message of a prompt, which takes long in a long session. Those of a step it takes as they are.
@@ -109,6 +112,12 @@ const make = Effect.gen(function* () {
       // The adapter reads what Copilot bills from them.
       includeRawChunks: providerID.includes("github-copilot"),
       experimental_repairToolCall: repairToolCall(tools),
+      // Goes to the tracer that a plugin may have set up for the process.
+      experimental_telemetry: {
+        isEnabled: experimental?.openTelemetry === true,
+        functionId: "session.llm",
+        metadata: { userId: username, sessionId: sessionID },
+      },
       // Requests can hold many images.
       experimental_include: { requestBody: false },
       onError: ({ error }) => void fork(Effect.logError("stream error", { ...call, error: errorMessage(error) })),
@@ -168,5 +177,5 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Auth.node, Provider.node, Plugin.node, RuntimeFlags.node],
+  deps: [Auth.node, Config.node, Provider.node, Plugin.node, RuntimeFlags.node],
 })

@@ -65,9 +65,9 @@ it.effect("reads a long history whole, its newest part, and what follows the las
 
       const request = messages[60]!
       yield* sessions.updatePart(partOf(request, { type: "compaction", auto: true }))
-      yield* sessions.updateMessage(assistantMessage(request, { summary: true, finish: "stop" }))
+      const summary = yield* sessions.updateMessage(assistantMessage(request, { summary: true, finish: "stop" }))
       const history = ids(yield* MessageV2.filterCompactedEffect(sessionID))
-      expect(history.slice(0, -1)).toEqual(all.slice(60))
+      expect(history).toEqual([request.id, summary.id, ...all.slice(61)])
     }),
   ),
 )

@@ -83,6 +83,7 @@ it("drops answers that failed or that never got anywhere", async () => {
     answered({ error: failed }, text("failed")),
     answered({ error: aborted }, { type: "step-start" }, thought),
     answered({}, { type: "step-start" }),
+    answered({}, { type: "step-start" }, text("")),
     answered({ error: aborted }, text("kept")),
   ]
   expect(await toModelMessages(messages, model())).toEqual([{ role: "assistant", content: [text("kept")] }])

@@ -163,15 +163,16 @@ const toEntries = (messages: ReadonlyArray<V1.WithParts>, model: Model, options:
     ]
   })
 
+/** An answer whose server was killed at its first words has nothing else. Providers refuse it. */
+const isEmpty = (part: EntryPart) => part.type === "step-start" || (part.type === "text" && part.text === "")
+
 /** Takes the messages oldest first. */
 export const toModelMessages = async (
   messages: ReadonlyArray<V1.WithParts>,
   model: Model,
   options: Options = {},
 ): Promise<Array<ModelMessage>> => {
-  const entries = toEntries(messages, model, options).filter(({ parts }) =>
-    parts.some(({ type }) => type !== "step-start"),
-  )
+  const entries = toEntries(messages, model, options).filter(({ parts }) => !parts.every(isEmpty))
   const names = new Set(
     messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "tool" ? part.tool : []))),
   )

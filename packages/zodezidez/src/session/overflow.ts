@@ -4,6 +4,7 @@ import { byCreation } from "@zodezidez/schema/order"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type * as Provider from "../provider/provider.ts"
 import * as ProviderTransform from "../provider/transform.ts"
+import { isSummary } from "./history.ts"
 
 /** Kept free for the next step where the configuration doesn't say how much. */
 export const COMPACTION_BUFFER = 20_000
@@ -48,7 +49,7 @@ type History = ReadonlyArray<SessionV1.WithParts>
 /** The step that showed how much an automatic compaction has left; "none" when there was no such compaction. */
 const firstStepAfterCompaction = (history: History): SessionV1.Assistant | "none" | "pending" => {
   const answers = history.flatMap(({ info }) => (info.role === "assistant" && info.finish ? [info] : []))
-  const summary = answers.findLast((answer) => answer.summary && !answer.error)
+  const summary = answers.findLast(isSummary)
   const request = summary && history.find(({ info }) => info.id === summary.parentID)
   if (!summary || !request?.parts.some((part) => part.type === "compaction" && part.auto)) return "none"
   const later = answers.filter((answer) => !answer.summary && byCreation(answer, summary) > 0)

@@ -2,7 +2,7 @@ import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { jsonSchema, type ToolSet, tool } from "ai"
-import { Clock, Duration, Effect, Fiber, Layer, Logger, Stream } from "effect"
+import { Effect, Fiber, Layer, Logger, Stream } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import * as Permission from "../permission/index.ts"
@@ -12,7 +12,7 @@ import * as Snapshot from "../snapshot/index.ts"
 import * as LLM from "./llm.ts"
 import * as SessionProcessor from "./processor.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
+import { assistantMessage, hurried, partOf, userMessage, withDatabase } from "./testing.ts"
 import { scripted, type World } from "./testing-model.ts"
 
 let models: ModelServer.ModelServer
@@ -50,13 +50,6 @@ interface Options extends World {
 }
 
 const agent = { name: "build", mode: "primary" as const, permission: [], options: {} }
-
-/** Waits of seconds take no more than a moment. */
-const hurried = <A, E, R>(task: Effect.Effect<A, E, R>) =>
-  Clock.clockWith((clock) => {
-    const sleep: Clock.Clock["sleep"] = (duration) => clock.sleep(Duration.min(duration, Duration.millis(100)))
-    return Effect.provideService(task, Clock.Clock, Object.assign(Object.create(clock), { sleep }))
-  })
 
 /** Answers one user message, and gives the outcome beside what is stored then. */
 const answer = (options: Options = {}) =>

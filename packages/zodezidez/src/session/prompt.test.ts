@@ -9,7 +9,8 @@ import * as SessionPrompt from "./prompt.ts"
 import * as SessionRevert from "./revert.ts"
 import * as Session from "./session.ts"
 import * as SessionStatus from "./status.ts"
-import { type Client, chat, hurried, isStep, isTitle, type Options, told } from "./testing-chat.ts"
+import { hurried } from "./testing.ts"
+import { type Client, chat, isStep, isTitle, type Options, told } from "./testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {
@@ -263,6 +264,20 @@ it.live("a session gets its title once, from a model of its own", () =>
   ),
 )
 
+it.live("a session keeps the title that the user gives it while the model looks for one", () =>
+  within({}, ({ id, say }) =>
+    Effect.gen(function* () {
+      const { get, setTitle } = yield* Session.Service
+      models.reply([{ pause: 200 }, { text: "The greeting" }], { matches: isTitle })
+      reply({ text: "Hi" })
+      yield* say("Hello")
+      yield* setTitle({ sessionID: id, title: "Mine" })
+      yield* Effect.sleep(400)
+      expect((yield* get(id)).title).toBe("Mine")
+    }),
+  ),
+)
+
 it.live("an agent out of steps is told to sum up", () =>
   within({ config: { agent: { build: { steps: 2 } } }, files: { a: "" } }, ({ say, directory }) =>
     Effect.gen(function* () {
@@ -337,19 +352,32 @@ describe("after a revert", () => {
     ),
   )
 
+  it.live("a prompt may come again that was taken back", () =>
+    within({ snapshots }, (client) =>
+      Effect.gen(function* () {
+        yield* reverted(client)
+        const messageID = (yield* client.messages)[2]!.info.id as V1.MessageID
+        reply({ text: "Three" })
+        yield* client.say("Three?", { messageID })
+        expect((yield* client.messages).flatMap(told)).toEqual(["One?", "One", "Three?", "Three"])
+      }),
+    ),
+  )
+
   it.live("the agent waits until the files are back", () => {
     let isRestored = false
-    const restore = () =>
+    const revert = () =>
       Effect.delay(
         Effect.sync(() => {
           isRestored = true
         }),
         300,
       )
-    return within({ snapshots: { ...snapshots, restore } }, (client) =>
+    return within({ snapshots: { ...snapshots, revert } }, (client) =>
       Effect.gen(function* () {
         const { unrevert } = yield* SessionRevert.Service
         yield* reverted(client)
+        isRestored = false
         const before: Array<boolean> = []
         models.reply([{ text: "Three" }], {
           matches: (request) => {

@@ -112,11 +112,11 @@ const make = Effect.gen(function* () {
 
   const store = Effect.fnUntraced(function* (input: PromptInput, { info, parts }: UserMessage.Draft) {
     const { sessionID, tools = {} } = input
-    const known = yield* findStored(input)
-    if (known) return known
     // Whatever happened while the parts were read counts.
     const session = yield* Effect.orDie(sessions.get(sessionID))
     yield* reverts.cleanup(session)
+    const known = yield* findStored(input)
+    if (known) return known
     yield* follow(session, info)
     const stored = yield* sessions.addMessage(info, parts)
     yield* sessions.touch(sessionID)

@@ -26,6 +26,7 @@ const withTurns = <A, E>(
     readonly sessionID: Session.SessionID
     readonly messages: ReadonlyArray<V1.Info>
     readonly files: () => string
+    readonly write: (files: Record<string, string>) => void
   }) => Effect.Effect<A, E, SessionRunState.Service>,
 ) => {
   const { path, write, text } = repository({ a: "0" })
@@ -60,7 +61,7 @@ const withTurns = <A, E>(
       return [question, answer]
     })
     const messages = [...(yield* turn({ a: "1" })), ...(yield* turn({ a: "2", b: "2" }))]
-    return yield* test({ sessions, reverts: yield* SessionRevert.Service, sessionID, messages, files })
+    return yield* test({ sessions, reverts: yield* SessionRevert.Service, sessionID, messages, files, write })
   }).pipe(
     Effect.provideService(InstanceRef, instance(path, { worktree: path })),
     Effect.provide(withDatabase(nodes, [[Config.node, config]])),
@@ -89,6 +90,20 @@ it.live("takes messages and files back, and brings them again", () =>
       const unchanged = yield* sessions.get(sessionID)
       expect(yield* reverts.unrevert({ sessionID })).toEqual(unchanged)
       expect(yield* reverts.revert({ sessionID, messageID: Session.MessageID.ascending() })).toEqual(unchanged)
+    }),
+  ),
+)
+
+it.live("brings back the agent's files only", () =>
+  withTurns(({ reverts, sessionID, messages, files, write }) =>
+    Effect.gen(function* () {
+      write({ mine: "1" })
+      yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+      write({ mine: "2" })
+      yield* reverts.revert({ sessionID, messageID: messages[0]!.id })
+      expect(files()).toBe("a:0 mine:2")
+      yield* reverts.unrevert({ sessionID })
+      expect(files()).toBe("a:2 b:2 mine:2")
     }),
   ),
 )

@@ -2,6 +2,7 @@
 // that until work goes on; then the messages that were taken back are removed.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { optional } from "@zodezidez/schema/base"
+import type * as V1 from "@zodezidez/schema/v1/session"
 import { Context, Effect, Layer, Schema } from "effect"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Snapshot from "../snapshot/index.ts"
@@ -42,14 +43,21 @@ const make = Effect.gen(function* () {
   const get = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
   const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
 
+  /** Undoes what a revert has done to the files. What the user or another session has changed since is not its own. */
+  const bringBack = Effect.fnUntraced(function* (messages: ReadonlyArray<V1.WithParts>, state: Session.Info["revert"]) {
+    if (!state?.snapshot) return
+    const files = findReverted(messages, state)?.patches.flatMap((patch) => patch.files) ?? []
+    yield* snapshots.revert([{ hash: state.snapshot, files }])
+  })
+
   const revert = Effect.fnUntraced(function* ({ sessionID, ...target }: RevertInput) {
     const session = yield* get(sessionID)
-    const reverted = findReverted(yield* messagesOf(sessionID), target)
+    const messages = yield* messagesOf(sessionID)
+    const reverted = findReverted(messages, target)
     if (!reverted) return session
 
-    const earlier = session.revert?.snapshot
-    const snapshot = earlier ?? (yield* snapshots.track())
-    if (earlier) yield* snapshots.restore(earlier)
+    const snapshot = session.revert?.snapshot ?? (yield* snapshots.track())
+    yield* bringBack(messages, session.revert)
     yield* snapshots.revert(reverted.patches)
     const state = snapshot && { snapshot, diff: yield* snapshots.diff(snapshot) }
 
@@ -68,7 +76,7 @@ const make = Effect.gen(function* () {
   const unrevert = Effect.fnUntraced(function* (sessionID: SessionID) {
     const session = yield* get(sessionID)
     if (!session.revert) return session
-    if (session.revert.snapshot) yield* snapshots.restore(session.revert.snapshot)
+    yield* bringBack(yield* messagesOf(sessionID), session.revert)
     yield* sessions.clearRevert(sessionID)
     return yield* get(sessionID)
   })

@@ -86,6 +86,25 @@ it.effect("cancelling a session stops its loop and the subagents below it", () =
   ),
 )
 
+it.effect("a session that is stopped does not go on with the end of its subagents", () =>
+  run(() =>
+    Effect.gen(function* () {
+      const state = yield* RunState.Service
+      const jobs = yield* BackgroundJob.Service
+      const slowToStop = Effect.onInterrupt(Effect.never, () => Effect.repeat(Effect.yieldNow, { times: 10 }))
+      yield* jobs.start({ id: child, type: "task", metadata: { parentSessionId: session }, run: slowToStop })
+      let wentOn = false
+      const loop = Effect.andThen(jobs.wait({ id: child }), () => {
+        wentOn = true
+        return Effect.never
+      })
+      yield* fork(state.ensureRunning(session, Effect.succeed(last), () => loop))
+      yield* state.cancel(session)
+      expect(wentOn).toBe(false)
+    }),
+  ),
+)
+
 it.effect("disposing the instance stops its loops", () =>
   run((statuses) =>
     Effect.gen(function* () {

@@ -104,9 +104,10 @@ const make = Effect.gen(function* () {
     ),
 
     cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-      yield* cancelBackgroundJobs(sessionID)
       const current = yield* existing(sessionID)
-      yield* current?.busy ? current.cancel : status.set(sessionID, { type: "idle" })
+      const stop = current?.busy ? current.cancel : status.set(sessionID, { type: "idle" })
+      // At once: a loop that hears of the end of its subagents would go on with it.
+      yield* Effect.all([stop, cancelBackgroundJobs(sessionID)], { concurrency: "unbounded", discard: true })
     }, Effect.uninterruptible),
 
     assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {

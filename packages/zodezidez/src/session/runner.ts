@@ -72,12 +72,13 @@ export const make = <A, E = never>(
   const perform = (run: Run<A, E>): Effect.Effect<void> =>
     Effect.flatMap(Effect.exit(Effect.interruptible(run.work)), (exit) => {
       const isCurrent = state.type === "Running" && state.run === run
-      if (isCurrent && run.joined && Exit.isSuccess(exit)) {
+      const wasInterrupted = Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
+      // What made the loop fail may be no matter of theirs.
+      if (isCurrent && run.joined && !wasInterrupted) {
         run.joined = false
         return perform(run)
       }
       if (isCurrent) state = idle
-      const wasInterrupted = Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
       return (isCurrent ? announceIdle : Effect.void).pipe(
         Effect.ensuring(Deferred.done(run.outcome, wasInterrupted ? Exit.fail(new RunnerCancelled()) : exit)),
         Effect.ensuring(Scope.close(run.scope, Exit.void)),

@@ -64,6 +64,12 @@ it.effect("keeps a turn's changes on the message that began it", () => {
     yield* summaries.summarize({ sessionID, messageID: next.id })
     expect(compared).toHaveLength(2)
     expect((yield* sessions.get(sessionID)).summary).toEqual({ additions: 0, deletions: 0, files: 0 })
+
+    // A revert tells what it has undone, also when the turn before is still being summed up.
+    const undone = { additions: 1, deletions: 0, files: 1 }
+    yield* sessions.setRevert({ sessionID, revert: { messageID: next.id }, summary: undone })
+    yield* summaries.summarize({ sessionID, messageID: next.id })
+    expect((yield* sessions.get(sessionID)).summary).toEqual(undone)
   }).pipe(Effect.provide(services))
 })
 

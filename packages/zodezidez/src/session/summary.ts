@@ -59,9 +59,12 @@ const make = Effect.gen(function* () {
   return Service.of({
     summarize: Effect.fn("SessionSummary.summarize")(
       function* ({ sessionID, messageID }) {
-        // Only a revert has changes to show on the session itself.
-        yield* sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } })
-        yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
+        // Only a revert has changes to show on the session itself, and it may have come since the step ended.
+        const { revert } = yield* sessions.get(sessionID)
+        if (!revert) {
+          yield* sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } })
+          yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
+        }
         if ((yield* config.get()).snapshot === false) return
 
         const turn: Array<V1.WithParts> = []

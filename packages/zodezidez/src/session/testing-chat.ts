@@ -3,7 +3,7 @@
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
-import { Clock, Duration, Effect, Layer } from "effect"
+import { Effect, Layer } from "effect"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as Permission from "../permission/index.ts"
@@ -39,13 +39,6 @@ const node = LayerNode.group([
   SessionRunState.node,
   SessionStatus.node,
 ])
-
-/** Waits of seconds take no more than a moment. */
-export const hurried = <A, E, R>(task: Effect.Effect<A, E, R>) =>
-  Clock.clockWith((clock) => {
-    const sleep: Clock.Clock["sleep"] = (duration) => clock.sleep(Duration.min(duration, Duration.millis(100)))
-    return Effect.provideService(task, Clock.Clock, Object.assign(Object.create(clock), { sleep }))
-  })
 
 /** Requests for titles are no part of the conversation. */
 export const isTitle = ({ body }: ModelRequest) => JSON.stringify(body.messages).includes("Generate a title")

@@ -6,7 +6,7 @@ import { AbsolutePath } from "@zodezidez/schema/base"
 import { ProjectID } from "@zodezidez/schema/project-id"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
-import { Effect, Layer, Logger } from "effect"
+import { Clock, Duration, Effect, Layer, Logger } from "effect"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import type { InstanceContext } from "../project/instance-context.ts"
 
@@ -32,6 +32,13 @@ export const withDatabase = <N extends LayerNode.Node>(
   const services = LayerNode.compile(LayerNode.group([node, Database.node]), [[Database.node, filled], ...replacements])
   return Layer.mergeAll(services, Layer.succeed(InstanceRef, instance()), Logger.layer([]))
 }
+
+/** Waits of seconds take no more than a moment. */
+export const hurried = <A, E, R>(task: Effect.Effect<A, E, R>) =>
+  Clock.clockWith((clock) => {
+    const sleep: Clock.Clock["sleep"] = (duration) => clock.sleep(Duration.min(duration, Duration.millis(100)))
+    return Effect.provideService(task, Clock.Clock, Object.assign(Object.create(clock), { sleep }))
+  })
 
 type Fields<T> = Partial<Omit<T, "id" | "sessionID">>
 

@@ -4,6 +4,7 @@ import type * as Config from "@zodezidez/core/v1/config/config"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import type * as Provider from "../../provider/provider.ts"
+import { compactionOf, isPrompt, isSummary } from "../history.ts"
 import { usable } from "../overflow.ts"
 
 type Message = SessionV1.WithParts
@@ -12,11 +13,6 @@ type History = ReadonlyArray<Message>
 export const DEFAULT_TAIL_TURNS = 2
 export const MIN_PRESERVE_RECENT_TOKENS = 2000
 export const MAX_PRESERVE_RECENT_TOKENS = 8000
-
-export const compactionOf = ({ parts }: Message) => parts.find((part) => part.type === "compaction")
-
-/** A message of the user, not a request to compact. */
-export const isPrompt = (message: Message) => message.info.role === "user" && !compactionOf(message)
 
 export const summaryText = ({ parts }: Message): string | undefined =>
   parts.flatMap((part) => (part.type === "text" && part.text.trim() ? [part.text.trim()] : [])).join("\n\n") ||
@@ -30,9 +26,7 @@ export const completedCompactions = (messages: History) => {
     ),
   )
   return messages.flatMap((message, assistantIndex) => {
-    const { info } = message
-    if (info.role !== "assistant" || !info.summary || !info.finish || info.error) return []
-    const userIndex = requests.get(info.parentID)
+    const userIndex = isSummary(message.info) ? requests.get(message.info.parentID) : undefined
     return userIndex === undefined ? [] : [{ userIndex, assistantIndex, summary: summaryText(message) }]
   })
 }

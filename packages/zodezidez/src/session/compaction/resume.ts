@@ -2,8 +2,8 @@
 // continue.
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { isMedia } from "../../util/media.ts"
+import { isPrompt } from "../history.ts"
 import type { NewPart } from "../session.ts"
-import { isPrompt } from "./history.ts"
 
 /**
  * The request that the provider refused, to be made again after the compaction. Once the model has worked on it, it is

@@ -97,8 +97,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     }
     if (task) {
       const { messageID: parentID, auto, overflow } = task
-      const outcome = compaction.process({ messages: history, parentID, sessionID, auto, overflow })
-      return Effect.map(outcome, (given) => (given === "stop" ? "break" : "continue"))
+      // Also where it fails: a prompt that came after the request still waits for its answer.
+      return Effect.as(compaction.process({ messages: history, parentID, sessionID, auto, overflow }), "continue")
     }
     if (finished && !finished.summary) {
       if (yield* compaction.isOverflow({ tokens: finished.tokens, model, messages: history })) {

@@ -58,10 +58,14 @@ export const make = Effect.gen(function* () {
     )
   })
 
-  const store = (sessionID: SessionID, title: string) =>
-    Effect.catchDefect(sessions.setTitle({ sessionID, title }), (error) =>
-      Effect.logError("failed to generate title", { error }),
-    )
+  const store = Effect.fnUntraced(
+    function* (sessionID: SessionID, title: string) {
+      // The user may have named the session meanwhile.
+      const { title: current } = yield* sessions.get(sessionID)
+      if (Session.isDefaultTitle(current)) yield* sessions.setTitle({ sessionID, title })
+    },
+    Effect.catchCause((cause) => Effect.logError("failed to generate title", cause)),
+  )
 
   /** Does nothing for a session that has a title, and where the user has said more than one thing. */
   return Effect.fn("SessionPrompt.ensureTitle")(function* ({ session, model: used, history }: Input) {

@@ -3,6 +3,7 @@ import * as Database from "@zodezidez/core/database"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as AppProcess from "@zodezidez/core/process"
 import * as Shell from "@zodezidez/core/shell"
+import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Context, Effect, Exit, type Latch, Scope, Stream } from "effect"
 import { SecureRandom } from "effect/crypto"
@@ -77,7 +78,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     const shell = Shell.preferred((yield* config.get()).shell)
     const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
     const child = yield* processes.spawn(
-      ChildProcess.make(shell, Shell.args(shell, command, cwd), {
+      ChildProcess.make(shell, Shell.args(shell, command, cwd, env.PATH ?? childEnvironment().PATH), {
         cwd,
         env: { ...env, TERM: "dumb" },
         extendEnv: true,

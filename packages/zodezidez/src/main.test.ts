@@ -2,7 +2,10 @@ import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { expect, it, onTestFinished } from "vitest"
+import { expect, it, onTestFinished, vi } from "vitest"
+import * as ModelServer from "./provider/testing-server.ts"
+import { isStep, told } from "./session/testing-chat.ts"
+import { folder } from "./util/testing.ts"
 
 const start = (...args: ReadonlyArray<string>) => {
   const child = spawn(process.execPath, [join(import.meta.dirname, "main.ts"), ...args], { stdio: "pipe" })
@@ -19,6 +22,41 @@ it("serves until it is told to stop, and says where", async () => {
   child.kill("SIGTERM")
   expect(await once(child, "exit")).toEqual([0, null])
   expect(await said).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/\n$/)
+})
+
+it("killed in the middle of an answer, has the conversation when it is started again, and goes on", async () => {
+  const models = await ModelServer.start()
+  onTestFinished(models.close)
+  const provider = { local: { options: { baseURL: models.url, apiKey: "secret" }, models: { m: {} } } }
+  const directory = folder({ "zodezidez.json": JSON.stringify({ model: "local/m", provider }) })
+
+  const serve = async () => {
+    const child = start()
+    const [line] = await once(child.stdout, "data")
+    const call = async (path: string, body?: object) => {
+      const url = new URL(`${path}?directory=${directory}`, `${line}`.trim())
+      const headers = { "content-type": "application/json" }
+      const response = await fetch(url, body && { method: "POST", headers, body: JSON.stringify(body) })
+      return response.json() as Promise<any>
+    }
+    return { child, call }
+  }
+  const prompt = (text: string) => ({ parts: [{ type: "text", text }] })
+
+  const first = await serve()
+  const { id } = await first.call("/session", {})
+  const path = `/session/${id}/message`
+  models.reply([{ text: "Well, " }, { pause: Number.POSITIVE_INFINITY }], { matches: isStep })
+  const cutOff = expect(first.call(path, prompt("Speak"))).rejects.toThrow()
+  // The text itself is stored once it is complete.
+  await vi.waitFor(async () => expect((await first.call(path)).flatMap(told)).toEqual(["Speak", ""]), 10_000)
+  first.child.kill("SIGKILL")
+  await cutOff
+
+  const second = await serve()
+  models.reply([{ text: "Where was I?" }], { matches: isStep })
+  expect(told(await second.call(path, prompt("Go on")))).toEqual(["Where was I?"])
+  expect((await second.call(path)).flatMap(told)).toEqual(["Speak", "", "Go on", "Where was I?"])
 })
 
 it.each([

@@ -1,7 +1,7 @@
 // State that a process-wide service keeps for each project directory: built on first use, dropped when the
 // directory's instance is disposed.
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
-import { Effect, Exit, MutableHashMap, Option, Scope, ScopedCache } from "effect"
+import { Effect, Exit, Scope, ScopedCache } from "effect"
 import { WorkspaceContext } from "../control-plane/workspace-context.ts"
 import type { InstanceContext } from "../project/instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./instance-ref.ts"
@@ -54,14 +54,7 @@ const releaseOnFailure = <A, E>(build: Effect.Effect<A, E, Scope.Scope>) =>
 
 /** The state of the current instance. Those who ask while it is being built share that one attempt. */
 export const get = <A, E>({ cache }: InstanceState<A, E>): Effect.Effect<A, E> =>
-  Effect.flatMap(context, ({ directory }) => ready(cache, directory) ?? ScopedCache.get(cache, directory))
-
-/** A state that stands already, without the cache's bookkeeping: every request comes by here many times. */
-const ready = <A, E>({ state }: ScopedCache.ScopedCache<string, A, E>, directory: string) => {
-  if (state._tag === "Closed") return undefined
-  const exit = Option.getOrUndefined(MutableHashMap.get(state.map, directory))?.deferred.effect
-  return exit && Exit.isExit(exit) && Exit.isSuccess(exit) ? exit : undefined
-}
+  Effect.flatMap(directory, (key) => ScopedCache.get(cache, key))
 
 export const use = <A, E, B>(self: InstanceState<A, E>, select: (state: A) => B): Effect.Effect<B, E> =>
   Effect.map(get(self), select)

@@ -1,5 +1,4 @@
-import { mkdtempSync, realpathSync, symlinkSync } from "node:fs"
-import { tmpdir } from "node:os"
+import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import type * as ProjectRecord from "@zodezidez/schema/project"
@@ -8,14 +7,13 @@ import { Deferred, Effect, Exit, Fiber, Layer, Scope } from "effect"
 import { describe, expect } from "vitest"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import * as InstanceState from "../effect/instance-state.ts"
+import { folder } from "../util/testing.ts"
 import * as Bootstrap from "./bootstrap-service.ts"
 import * as InstanceStore from "./instance-store.ts"
 import * as Project from "./project.ts"
 
 const project = (id: string) =>
   ({ id: ProjectID.make(id), worktree: "/", sandboxes: [] }) as unknown as ProjectRecord.Info
-
-const folder = () => realpathSync(mkdtempSync(join(tmpdir(), "instance-")))
 
 /** A store whose boots and clean-ups are written down, and can be held up. */
 const world = Effect.gen(function* () {
@@ -151,6 +149,25 @@ describe("the instance store", () => {
       const other = folder()
       expect((yield* store.reload({ directory: other })).project.id).toBe("found-2")
       expect(events.slice(7)).toEqual(boot)
+    }),
+  )
+
+  it.effect("disposes all that are up when it is asked to, also while it is still busy with an earlier request", () =>
+    Effect.gen(function* () {
+      const { store, gates, directory } = yield* world
+      const start = { startImmediately: true }
+      yield* store.load({ directory })
+      const gate = yield* Deferred.make<void>()
+      gates.boot = Deferred.await(gate)
+      yield* Effect.forkChild(store.load({ directory: folder() }), start)
+      gates.boot = Effect.void
+
+      const earlier = yield* Effect.forkChild(store.disposeAll(), start)
+      yield* store.load({ directory })
+      const later = yield* Effect.forkChild(store.disposeAll(), start)
+      yield* Deferred.succeed(gate, undefined)
+      yield* Fiber.joinAll([earlier, later])
+      expect(yield* store.running(directory)).toBeUndefined()
     }),
   )
 

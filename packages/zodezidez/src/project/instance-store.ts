@@ -152,7 +152,8 @@ const make = Effect.gen(function* () {
     return exit
   })
 
-  const disposeEach = Effect.gen(function* () {
+  /** Those that are up now. Two runs at once share the disposal of each. */
+  const disposeAll = Effect.fn("InstanceStore.disposeAll")(function* () {
     yield* Effect.logInfo("disposing all instances")
     for (const entry of [...entries.values()]) {
       const exit = yield* disposeEntry(entry)
@@ -161,9 +162,8 @@ const make = Effect.gen(function* () {
       }
     }
   })
-  let disposingAll: Fiber.Fiber<void> | undefined
 
-  yield* Effect.addFinalizer(() => Effect.ignoreCause(disposeEach))
+  yield* Effect.addFinalizer(() => Effect.ignoreCause(disposeAll()))
 
   return Service.of({
     load,
@@ -188,19 +188,7 @@ const make = Effect.gen(function* () {
       const entry = entries.get(yield* resolve(path))
       if (entry) yield* disposeEntry(entry)
     }),
-    disposeAll: Effect.fn("InstanceStore.disposeAll")(function* () {
-      const services = yield* Effect.context<never>()
-      const known = disposingAll
-      const run = known ?? Effect.runForkWith(services)(disposeEach)
-      if (!known) {
-        disposingAll = run
-        // With nothing to dispose the run may be over by now.
-        run.addObserver(() => {
-          disposingAll = undefined
-        })
-      }
-      yield* Fiber.join(run)
-    }),
+    disposeAll,
     provide: (input, operation) =>
       Effect.flatMap(load(input), (instance) => Effect.provideService(operation, InstanceRef, instance)),
   })

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import * as Database from "@zodezidez/core/database"
@@ -7,8 +7,8 @@ import { repository, temporaryFolder } from "@zodezidez/core/testing/git-reposit
 import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
 import type * as Project from "@zodezidez/schema/project"
 import { ProjectID } from "@zodezidez/schema/project-id"
-import { Effect } from "effect"
-import { describe, expect } from "vitest"
+import { Effect, Fiber } from "effect"
+import { describe, expect, vi } from "vitest"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
@@ -175,6 +175,22 @@ describe("Vcs", () => {
       expect(target!.git("status", "--porcelain")).not.toContain("outside")
       expect(yield* Effect.flip(there(apply))).toMatchObject({ reason: "not-clean", message: "Patch can't be applied" })
     })
+  })
+
+  it.effect("applies a patch to its end, also when the one who asked gives up", () => {
+    const { path } = repository({ a: "1\n" })
+    const names = Array.from({ length: 3000 }, (_, index) => `new/${index}`)
+    const patch = names.map(
+      (name) =>
+        `diff --git a/${name} b/${name}\nnew file mode 100644\n--- /dev/null\n+++ b/${name}\n@@ -0,0 +1 @@\n+1\n`,
+    )
+    return Effect.gen(function* () {
+      const vcs = yield* Vcs.Service
+      const applying = yield* Effect.forkChild(vcs.apply({ patch: patch.join("") }))
+      yield* Effect.promise(() => vi.waitUntil(() => existsSync(join(path, "new")), { interval: 1, timeout: 20_000 }))
+      yield* Fiber.interrupt(applying)
+      expect(readdirSync(join(path, "new"))).toHaveLength(names.length)
+    }).pipe(inInstance(path))
   })
 
   it.effect("has something to say before the first commit, and nothing without version control", () => {

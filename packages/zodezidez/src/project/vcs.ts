@@ -254,8 +254,9 @@ const make = Effect.gen(function* () {
         const message = "Patch can't be applied because the project is not git-based"
         return yield* new PatchApplyError({ message, reason: "non-git" })
       }
-      // Anywhere below the top, Git would leave out what lies elsewhere and call that a success.
-      const { exitCode } = yield* git.applyPatch(worktree, patch)
+      // Anywhere below the top, Git would leave out what lies elsewhere and call that a success. Stopped on its way, it
+      // would leave a part of the files changed.
+      const { exitCode } = yield* Effect.uninterruptible(git.applyPatch(worktree, patch))
       if (exitCode === 0) return { applied: true }
       return yield* new PatchApplyError({ message: "Patch can't be applied", reason: "not-clean" })
     }),

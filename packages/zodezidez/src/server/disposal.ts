@@ -6,13 +6,18 @@ import { GlobalBus } from "../bus/global.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import type * as InstanceStore from "../project/instance-store.ts"
 
-/** Disposes the current instance once the answer has gone out, which is when the request's scope closes. */
-export const markInstanceForDisposal = Effect.fnUntraced(function* (store: InstanceStore.Interface) {
-  const disposal = store.dispose(yield* InstanceState.context)
-  yield* Effect.addFinalizer(() =>
+/** Runs once the answer has gone out, which is when the request's scope closes. */
+const afterAnswer = (disposal: Effect.Effect<void>) =>
+  Effect.addFinalizer(() =>
     Effect.catchCause(disposal, (cause) => Effect.logWarning("instance disposal failed", cause)),
   )
-})
+
+export const markInstanceForDisposal = (store: InstanceStore.Interface) =>
+  Effect.flatMap(InstanceState.context, (instance) => afterAnswer(store.dispose(instance)))
+
+/** For changes of what an instance reads when it boots: the next one may have booted just before the change. */
+export const markDirectoryForDisposal = (store: InstanceStore.Interface) =>
+  Effect.flatMap(InstanceState.directory, (directory) => afterAnswer(store.disposeDirectory(directory)))
 
 /** Goes on to its end whatever becomes of the one who asked. */
 export const disposeAllInstancesAndEmitGlobalDisposed = Effect.fn("Server.disposeAllInstancesAndEmitGlobalDisposed")(

@@ -113,4 +113,14 @@ it.layer(services)((it) => {
       expect((yield* frames(response)).map(gist)).toEqual(["server.connected", "server.request.aborted"])
     }),
   )
+
+  it.effect("nothing is left of a client within the process that leaves off reading", () =>
+    Effect.gen(function* () {
+      const idle = vi.getTimerCount()
+      const response = yield* follow("global")
+      expect(vi.getTimerCount()).toBe(idle + 1)
+      yield* Effect.promise(() => response.body!.cancel())
+      yield* Effect.promise(() => vi.waitFor(() => expect(vi.getTimerCount()).toBe(idle)))
+    }),
+  )
 })

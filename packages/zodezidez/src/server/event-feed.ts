@@ -1,4 +1,5 @@
 // Hands events to the clients that follow them. An event is encoded once, however many streams it goes to.
+import { Readable } from "node:stream"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Event from "@zodezidez/schema/event"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
@@ -62,7 +63,9 @@ const respond = Effect.fnUntraced(function* (name: string, stream: EventStream, 
   stream.once("close", () =>
     fork(Effect.logInfo(`${name} disconnected`, { reason: stream.errored?.message ?? "ended" })),
   )
-  return HttpServerResponse.raw(stream, { headers, contentType: "text/event-stream" })
+  // A client within the process that leaves off reading is noticed by this kind of stream only.
+  const body = source instanceof Request ? Readable.toWeb(stream) : stream
+  return HttpServerResponse.raw(body, { headers, contentType: "text/event-stream" })
 })
 
 const make = Effect.gen(function* () {

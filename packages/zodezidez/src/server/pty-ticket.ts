@@ -11,8 +11,12 @@ export const PTY_CONNECT_TOKEN_HEADER = "x-zodezidez-ticket"
 export const PTY_CONNECT_TOKEN_HEADER_VALUE = "1"
 const PTY_CONNECT_PATH = /^\/pty\/[^/]+\/connect$/
 
-export const hasPtyConnectTicketURL = (target: string) =>
-  PTY_CONNECT_PATH.test(RequestUrl.path(target)) && !!RequestUrl.query(target).get(PTY_CONNECT_TICKET_QUERY)
+/** The one reading of the ticket in a URL: what lets a request in for its ticket is what the ticket is checked by. */
+export const ticketOf = (target: string) =>
+  (PTY_CONNECT_PATH.test(RequestUrl.path(target)) && RequestUrl.query(target).get(PTY_CONNECT_TICKET_QUERY)) ||
+  undefined
+
+export const hasPtyConnectTicketURL = (target: string) => ticketOf(target) !== undefined
 
 export const ConnectToken = Schema.Struct({
   ticket: Schema.String,

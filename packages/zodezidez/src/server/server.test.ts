@@ -4,6 +4,7 @@ import * as HttpRouter from "effect/http/HttpRouter"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { afterEach, describe, expect, it, vi } from "vitest"
+import * as Config from "../config/config.ts"
 import * as InstanceStore from "../project/instance-store.ts"
 import { createRoutes } from "./routes.ts"
 import * as Server from "./server.ts"
@@ -138,6 +139,32 @@ describe("the routes", () => {
       ]),
     )
   })
+})
+
+it("a changed setting takes effect, also when the client has gone by then", async () => {
+  const [begun, gone, disposed] = [1, 2, 3].map(() => Promise.withResolvers<void>())
+  const write = async () => {
+    begun!.resolve()
+    await gone!.promise
+    return { info: {}, changed: true }
+  }
+  const config = Layer.mock(Config.Service, { updateGlobal: () => Effect.uninterruptible(Effect.promise(write)) })
+  const store = Layer.mock(InstanceStore.Service, { disposeAll: () => Effect.sync(disposed!.resolve) })
+  const { url } = await listen(
+    createRoutes({}, [
+      [Config.node, config],
+      [InstanceStore.node, store],
+    ]),
+  )
+  const client = new AbortController()
+  const headers = { "content-type": "application/json" }
+  const init = { method: "PATCH", headers, body: "{}", signal: client.signal }
+  const answer = fetch(new URL("/global/config", url), init).catch(() => "none")
+  await begun!.promise
+  client.abort()
+  expect(await answer).toBe("none")
+  setTimeout(gone!.resolve, 50)
+  await disposed!.promise
 })
 
 it("answers within the process as well", async () => {

@@ -7,7 +7,7 @@ import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { describe, instanceApi, routing, terminalSocketApi, WorkspaceRoutingQuery } from "../declaration.ts"
 import { PtyForbiddenError, PtyNotFoundError } from "../errors.ts"
-import { ConnectToken, PTY_CONNECT_TICKET_QUERY } from "../pty-ticket.ts"
+import { ConnectToken } from "../pty-ticket.ts"
 
 export const ShellItem = Schema.Struct({ path: Schema.String, name: Schema.String, acceptable: Schema.Boolean })
 
@@ -81,11 +81,7 @@ export const PtyApi = instanceApi(
     ),
 )
 
-const CursorQuery = Schema.Struct({
-  ...routing,
-  cursor: Schema.optionalKey(Schema.String),
-  [PTY_CONNECT_TICKET_QUERY]: Schema.optionalKey(Schema.String),
-})
+const CursorQuery = Schema.Struct({ ...routing, cursor: Schema.optionalKey(Schema.String) })
 
 export const PtyConnectApi = terminalSocketApi(
   HttpApiGroup.make("pty-connect")

@@ -5,7 +5,7 @@ import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { expect, it, vi } from "vitest"
 import { serve } from "../testing.ts"
 
-const { client, follow } = await serve()
+const { client, follow, request } = await serve()
 const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })
 
 it("changes the file that the project's configuration is read from, and keeps what its owner wrote", async () => {
@@ -26,6 +26,24 @@ it("changes the file that the project's configuration is read from, and keeps wh
   const { body } = await call("GET", "/config")
   expect(Object.keys(body.command).sort()).toEqual(["a", "b", "c", "d"])
   expect(body).toMatchObject({ username: process.env.HOME, instructions: ["a.md"] })
+})
+
+it("makes a change count for an instance that has booted since the request began", async () => {
+  const directory = temporaryFolder()
+  const call = client(directory)
+  await call("GET", "/config")
+  const body = new TransformStream<Uint8Array>()
+  const writer = body.writable.getWriter()
+  const headers = { "content-type": "application/json" }
+  const init = { method: "PATCH", headers, body: body.readable, duplex: "half" } as const
+  const late = request(`/config?directory=${directory}`, init)
+  await writer.write(Buffer.from("{"))
+  await call("PATCH", "/config", { snapshot: false })
+  expect((await call("GET", "/config")).body.snapshot).toBe(false)
+  await writer.write(Buffer.from('"username":"late"}'))
+  await writer.close()
+  expect((await late).status).toBe(200)
+  await waitFor(async () => expect((await call("GET", "/config")).body.username).toBe("late"))
 })
 
 it("says what is wrong with a configuration", async () => {

@@ -4,7 +4,7 @@ import * as Config from "../../config/config.ts"
 import * as InstanceStore from "../../project/instance-store.ts"
 import { listConnected } from "../../provider/listing.ts"
 import * as Provider from "../../provider/provider.ts"
-import { markInstanceForDisposal } from "../disposal.ts"
+import { markDirectoryForDisposal } from "../disposal.ts"
 import { ConfigApi } from "../groups/config.ts"
 
 export const configHandlers = HttpApiBuilder.group(
@@ -18,9 +18,9 @@ export const configHandlers = HttpApiBuilder.group(
       get: Effect.fn("ConfigHttpApi.get")(() => config.get()),
       update: Effect.fn("ConfigHttpApi.update")(function* ({ payload }) {
         yield* config.update(payload)
-        yield* markInstanceForDisposal(instances)
+        yield* markDirectoryForDisposal(instances)
         return payload
-      }),
+      }, Effect.uninterruptible),
       providers: Effect.fn("ConfigHttpApi.providers")(() => Effect.map(provider.list(), listConnected)),
     })
   }),

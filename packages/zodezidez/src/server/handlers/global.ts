@@ -37,7 +37,7 @@ export const globalHandlers = HttpApiBuilder.group(
             yield* Effect.forkIn(disposeAllInstancesAndEmitGlobalDisposed(instances, { swallowErrors: true }), scope)
           }
           return info
-        }),
+        }, Effect.uninterruptible),
         dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
           yield* disposeAllInstancesAndEmitGlobalDisposed(instances)
           return true

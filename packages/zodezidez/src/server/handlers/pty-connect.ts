@@ -22,7 +22,8 @@ export const ptyConnectHandlers = HttpApiBuilder.group(
     const tickets = yield* PtyTicket.Service
 
     return handlers.handleAll({
-      connect: Effect.fn("PtyHttpApi.connect")(function* ({ request, params: { ptyID }, query: { ticket, cursor } }) {
+      connect: Effect.fn("PtyHttpApi.connect")(function* ({ request, params: { ptyID }, query: { cursor } }) {
+        const ticket = PtyTicket.ticketOf(request.url)
         // Before anything else: whoever brings a ticket has shown no credential.
         if (ticket && !(yield* tickets.consume({ ticket, ptyID, ...(yield* Terminals.ticketScope) }))) {
           return yield* new HttpApiError.Forbidden()

@@ -8,27 +8,26 @@ import { folder } from "../../util/testing.ts"
 import * as Server from "../server.ts"
 import { serve } from "../testing.ts"
 
-const { request, url } = await serve()
+const { client, follow, url } = await serve()
 afterEach(() => vi.unstubAllEnvs())
 
 const project = (files = {}) => {
   const directory = folder(files)
-  const call = async (method: string, path: string, body?: unknown, headers = {}) => {
-    const response = await request(path, {
-      method,
-      headers: { "content-type": "application/json", "x-zodezidez-directory": directory, ...headers },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-    })
-    return { status: response.status, body: response.status === 200 ? await response.json() : await response.text() }
-  }
+  const call = client(directory)
   const create = async (script: string, input = {}): Promise<any> =>
     (await call("POST", "/pty", { command: "/bin/sh", args: ["-c", script], ...input })).body
   return { directory, call, create }
 }
 
 /** A client that keeps what it hears. `ended` has the close code, or 1006 when it was not let in. */
-const connect = (id: string, query: Record<string, string>, headers: Record<string, string> = {}, server = url) => {
-  const target = new URL(`/pty/${id}/connect?${new URLSearchParams(query)}`, server)
+const connect = (
+  id: string,
+  query: Record<string, string> | string,
+  headers: Record<string, string> = {},
+  server = url,
+) => {
+  const search = typeof query === "string" ? query : new URLSearchParams(query)
+  const target = new URL(`/pty/${id}/connect?${search}`, server)
   const socket = new WebSocket(target, { headers } as any)
   socket.binaryType = "arraybuffer"
   const frames: Array<string> = []
@@ -63,28 +62,24 @@ describe("terminals", () => {
       ".zodezidez/plugin/env.ts": `export const env = () => ({
         "shell.env": ({ cwd }, output) => { Object.assign(output.env, { A: "plugin", CWD: cwd }) } })`,
     })
-    const events = (await request(`/event?directory=${directory}`))
-      .body!.pipeThrough(new TextDecoderStream())
-      .getReader()
+    const { frames } = await follow(`/event?directory=${directory}`)
     const info = await create('echo "$A $B $CWD"; read x', { env: { A: "own", B: "kept" }, title: "Build" })
     expect(info).toMatchObject({ title: "Build", cwd: directory, status: "running" })
-    let seen = ""
-    while (!seen.includes("pty.created")) seen += (await events.read()).value
-    await events.cancel()
+    await until(() => expect(frames.map(({ type }) => type)).toContain("pty.created"))
 
     const client = connect(info.id, { directory })
     await until(() => expect(client.text()).toContain(`plugin kept ${directory}`))
-    expect(await call("GET", "/pty")).toEqual({ status: 200, body: [info] })
+    expect(await call("GET", "/pty")).toMatchObject({ status: 200, body: [info] })
     const size = { rows: 11, cols: 99 }
     expect((await call("PUT", `/pty/${info.id}`, { title: "Tests", size })).body).toEqual({ ...info, title: "Tests" })
     client.socket.send("\n")
     expect(await client.ended).toEqual([1000, ""])
 
     const message = `PTY session not found: ${info.id}`
-    const missing = { status: 404, body: JSON.stringify({ _tag: "PtyNotFoundError", ptyID: info.id, message }) }
-    expect(await call("GET", `/pty/${info.id}`)).toEqual(missing)
-    expect(await call("DELETE", `/pty/${info.id}`)).toEqual(missing)
-    expect(await call("GET", "/pty")).toEqual({ status: 200, body: [] })
+    const missing = { status: 404, body: { _tag: "PtyNotFoundError", ptyID: info.id, message } }
+    expect(await call("GET", `/pty/${info.id}`)).toMatchObject(missing)
+    expect(await call("DELETE", `/pty/${info.id}`)).toMatchObject(missing)
+    expect((await call("GET", "/pty")).body).toEqual([])
   })
 
   it("give a client that comes back what it missed", async () => {
@@ -161,6 +156,7 @@ describe("a connection to a terminal", () => {
     for (const client of [
       open({}),
       open({ ticket: "made-up" }),
+      connect(id, `?ticket=made-up&directory=${directory}`, {}, server.url),
       open({ ticket }, { Origin: "https://evil.example" }),
     ]) {
       expect((await client.ended)[0]).toBe(1006)

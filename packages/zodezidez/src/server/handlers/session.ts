@@ -116,7 +116,7 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       remove: Effect.fn("SessionHttpApi.remove")(function* ({ params }) {
         yield* Effect.catchTag(sessions.remove(params.sessionID), "NotFoundError", notFound)
         return true
-      }),
+      }, Effect.uninterruptible),
       update: Effect.fn("SessionHttpApi.update")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)
         const { title, metadata, permission, time } = payload
@@ -217,7 +217,7 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       Effect.fn("SessionHttpApi.forkRaw")(function* ({ request, params: { sessionID } }) {
         const payload = yield* forkPayload(request)
         const fork = Effect.withSpan(sessions.fork({ ...payload, sessionID }), "SessionHttpApi.fork")
-        return yield* Effect.catchTag(fork, "NotFoundError", notFound)
+        return yield* Effect.catchTag(Effect.uninterruptible(fork), "NotFoundError", notFound)
       }),
     )
 })

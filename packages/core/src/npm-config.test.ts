@@ -13,3 +13,11 @@ it.each([
   writeFileSync(join(directory, ".npmrc"), settings)
   expect(await NpmConfig.registry(directory)).toBe(registry)
 })
+
+it("leaves the environment as it is, whatever npm does with the settings", async () => {
+  const directory = mkdtempSync(join(tmpdir(), "project-"))
+  writeFileSync(join(directory, ".npmrc"), "omit=dev")
+  const before = { ...process.env }
+  expect(await NpmConfig.load(directory)).toMatchObject({ omit: ["dev"] })
+  expect({ ...process.env }).toEqual(before)
+})

@@ -7,6 +7,19 @@ const publicRegistry = "https://registry.npmjs.org"
 // Where npm looks for settings that came with it: above the folder of this code.
 const npmPath = join(import.meta.dirname, "..")
 
+// npm's code also sets these for what npm itself starts. Here they would reach the user's commands.
+const setByReading = ["NODE_ENV", "npm_config_user_agent"]
+
+const withoutTraces = <T>(read: () => T) => {
+  const before = setByReading.map((name) => [name, process.env[name]] as const)
+  const result = read()
+  for (const [name, value] of before) {
+    if (value === undefined) delete process.env[name]
+    else process.env[name] = value
+  }
+  return result
+}
+
 /** The settings as npm's libraries take them; none when they can't be read. */
 export const load = async (directory: string): Promise<Record<string, unknown>> => {
   try {
@@ -23,7 +36,7 @@ export const load = async (directory: string): Promise<Record<string, unknown>> 
       warn: false,
     })
     await config.load()
-    return config.flat
+    return withoutTraces(() => config.flat)
   } catch {
     return {}
   }

@@ -40,8 +40,11 @@ export const reify = async (directory: string, add: ReadonlyArray<string>): Prom
 const runInstaller = async (directory: string, add: ReadonlyArray<string>) => {
   // Loading the installer takes a while, and most runs of the server need none.
   const { default: Arborist } = await import("@npmcli/arborist")
+  const { retry, ...settings } = await NpmConfig.load(directory)
   const options = {
-    ...(await NpmConfig.load(directory)),
+    ...settings,
+    // npm waits 70 seconds before it believes that there is no network, and here somebody waits for the project.
+    retry: { ...(retry as object | undefined), minTimeout: 500, maxTimeout: 2000 },
     path: directory,
     binLinks: true,
     progress: false,

@@ -114,6 +114,12 @@ describe("the arguments for bash", () => {
     expect(run(command)).toBe(output)
   })
 
+  it("find what lies on the search path, also when the login files begin it anew", () => {
+    writeFileSync(join(homedir(), ".profile"), "PATH=/usr/bin:/bin\n")
+    const args = Shell.args("/bin/bash", "echo $PATH $#", directory, "/project/bin:/bin::.:/own tools")
+    expect(execFileSync("bash", args, { encoding: "utf8" })).toBe("/project/bin:/own tools:/usr/bin:/bin 1\n")
+  })
+
   it("know the user's aliases", () => {
     writeFileSync(join(homedir(), ".bashrc"), "alias greet='echo hello'\ncd /\n")
     expect(run("greet; pwd")).toBe(`hello\n${directory}\n`)

@@ -60,14 +60,26 @@ const needsSingleQuotes = /[$`\p{Cc}]/u
 const quote = (command: string) =>
   needsSingleQuotes.test(command) ? `'${command.replaceAll("'", () => "'\\''")}'` : JSON.stringify(command)
 
+// The login files of many systems begin the search path anew. What they dropped goes back in front: it leads to the tools
+// of the project, or of the terminal, from which the server was started.
+const keepSearchPath = `set -- "$1" "$2:" ""
+while [[ -n "$2" ]]; do
+  [[ "$2" != /* || ":\${PATH}:" == *":\${2%%:*}:"* ]] || set -- "$1" "$2" "$3\${2%%:*}:"
+  set -- "$1" "\${2#*:}" "$3"
+done
+PATH="$3$PATH"
+set -- "$1"`
+
 // Both load the user's settings first, which may leave the directory, and only then run the command.
 const bashScript = (command: string) => `shopt -s expand_aliases
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
+${keepSearchPath}
 cd -- "$1"
 eval ${quote(command)}`
 
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
+${keepSearchPath}
 cd -- "$1"
 eval ${quote(command)}`
 
@@ -155,11 +167,12 @@ export const make = (machine: Machine) => {
           const full = fullPath(shell)
           return { path: full, name: resolve(name(shell)) ? name(shell) : full, acceptable: isAcceptable(shell) }
         }),
-    /** The arguments with which a shell runs a command in a directory. */
-    args: (shell: string, command: string, directory: string): Array<string> => {
+    /** The arguments with which a shell runs a command in a directory, with what it finds on the given search path. */
+    args: (shell: string, command: string, directory: string, searchPath?: string): Array<string> => {
       const kind = name(shell)
-      if (kind === "zsh") return ["-l", "-c", zshScript(command), "zodezidez", directory]
-      if (kind === "bash") return ["-l", "-c", bashScript(command), "zodezidez", directory]
+      const parameters = ["zodezidez", directory, ...(searchPath && !windows ? [searchPath] : [])]
+      if (kind === "zsh") return ["-l", "-c", zshScript(command), ...parameters]
+      if (kind === "bash") return ["-l", "-c", bashScript(command), ...parameters]
       if (kind === "cmd") return ["/c", command]
       return traits(shell).ps ? ["-NoProfile", "-Command", command] : ["-c", command]
     },

@@ -6,11 +6,12 @@ import type { FileDiff } from "@zodezidez/schema/revert"
 import { Clock, Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import type { Interface } from "../git.ts"
+import * as SharedRun from "../util/shared-run.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
 import * as Restoration from "./restoration.ts"
 import { batches, type Git, items } from "./runner.ts"
-import { type Operation, type Repository, TreeID } from "./schema.ts"
+import { type Operation, type OperationError, type Repository, TreeID } from "./schema.ts"
 import type { RefreshAll } from "./snapshot-index.ts"
 import type { SnapshotLock } from "./snapshot-lock.ts"
 import * as TreeDiff from "./tree-diff.ts"
@@ -29,6 +30,7 @@ export const make = (
   { refreshAll, leftOut }: { readonly refreshAll: RefreshAll; readonly leftOut: LeftOut },
 ): Interface["tree"] => {
   const { lookUp, apply, differing } = Restoration.make(git, leftOut)
+  const share = SharedRun.make<TreeID, OperationError>()
 
   const writeTree = (repository: Repository, operation: Operation, env?: Record<string, string>) =>
     Effect.map(onRepository(git, operation, repository, ["write-tree"], { env }), ({ stdout }) =>
@@ -80,7 +82,7 @@ export const make = (
   return {
     write: Effect.fn("Git.tree.write")((repository) => writeTree(repository, "write_tree")),
 
-    capture: Effect.fn("Git.tree.capture")(function* ({ scopes, ...options }) {
+    capture: Effect.fn("Git.tree.capture")(({ scopes, ...options }) => {
       const { repository } = options
       const record = Effect.fnUntraced(function* (scopes: ReadonlyArray<string>) {
         yield* refreshAll(scopes, options)
@@ -91,15 +93,15 @@ export const make = (
         yield* onRepository(git, "write_tree", repository, ["update-ref", reference, tree])
         return tree
       })
-      return yield* record(scopes).pipe(
-        Effect.catch((error) =>
-          Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
-            Effect.andThen(renewIndex(repository, options.ignores)),
-            // The new index knows nothing of uncommitted work, wherever that is.
-            Effect.andThen(record(["."])),
-          ),
+      const recordSafely = Effect.catch(record(scopes), (error) =>
+        Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
+          Effect.andThen(renewIndex(repository, options.ignores)),
+          // The new index knows nothing of uncommitted work, wherever that is.
+          Effect.andThen(record(["."])),
         ),
-        lock("refresh", repository.gitDirectory),
+      )
+      return share(JSON.stringify([scopes, options]), (begin) =>
+        lock("refresh", repository.gitDirectory)(Effect.andThen(begin, recordSafely)),
       )
     }),
 

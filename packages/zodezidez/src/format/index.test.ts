@@ -50,8 +50,8 @@ describe("the setting", () => {
   it("selects and changes the formatters", () => {
     const names = (setting: Setting) => [...Format.enabledFormatters(setting).keys()]
     expect([names(undefined), names(false), names(true).length]).toEqual([[], [], 26])
-    expect(names({ ruff: { disabled: true } })).toHaveLength(24)
-    expect(names({ ruff: { disabled: true } })).not.toContain("uv")
+    const pythonless = names(true).filter((name) => name !== "ruff" && name !== "uv")
+    expect([names({ ruff: { disabled: true } }), pythonless.length]).toEqual([pythonless, 24])
     expect(names({ prettier: { disabled: true } })).toHaveLength(25)
     const changed = Format.enabledFormatters({ "clang-format": { extensions: [".c"] }, own: { command: ["own"] } })
     expect([...changed.keys()].slice(-3)).toEqual(["clang-format", "biome", "own"])

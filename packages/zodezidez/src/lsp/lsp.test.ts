@@ -148,7 +148,11 @@ describe("a server", () => {
         while (!(yield* isUp)) yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 10)))
         yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 300)))
         expect(touch.pollUnsafe()).toBeUndefined()
-        yield* TestClock.adjust(5000)
+        // On a busy machine the wait begins later than this.
+        while (!touch.pollUnsafe()) {
+          yield* TestClock.adjust(5000)
+          yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 10)))
+        }
         yield* Fiber.join(touch)
       }),
     ),

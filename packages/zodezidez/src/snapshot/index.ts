@@ -8,7 +8,7 @@ import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Global from "@zodezidez/core/global"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
-import { Context, Effect, Layer, Schedule, Schema } from "effect"
+import { Cache, Context, Effect, Exit, Layer, Schedule, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../project/vcs-patch.ts"
@@ -120,6 +120,29 @@ const make = Effect.gen(function* () {
     yield* git.tree.restore({ repository, files })
   })
 
+  const compare = Effect.fnUntraced(function* (from: string, to: string) {
+    const { repository } = yield* findRepository
+    const comparison = { repository, from: yield* treeOf(from), to: yield* treeOf(to) }
+    const differences = yield* git.tree.diff({
+      ...comparison,
+      paths: yield* changedFiles(comparison),
+      context: PATCH_CONTEXT_LINES,
+      maximumFileBytes: MAX_PATCH_BYTES,
+    })
+    return differences.map((difference): FileDiff.Info => {
+      const { path, additions, deletions, status } = difference
+      return { file: path, patch: filePatch(difference), additions, deletions, status }
+    })
+  })
+  /** A turn is summed up after each of its steps, and few of them change files. */
+  const comparisons = yield* Cache.makeWith(
+    (key: string) => {
+      const [from, to] = JSON.parse(key) as [string, string]
+      return compare(from, to)
+    },
+    { capacity: 10, timeToLive: (exit) => (Exit.isSuccess(exit) ? "1 minute" : 0) },
+  )
+
   return Service.of({
     init: Effect.fn("Snapshot.init")(() => Effect.asVoid(InstanceState.get(states))),
     cleanup,
@@ -193,20 +216,10 @@ const make = Effect.gen(function* () {
     ),
 
     diffFull: Effect.fn("Snapshot.diffFull")((from, to) =>
-      Effect.gen(function* () {
-        const { repository } = yield* findRepository
-        const comparison = { repository, from: yield* treeOf(from), to: yield* treeOf(to) }
-        const differences = yield* git.tree.diff({
-          ...comparison,
-          paths: yield* changedFiles(comparison),
-          context: PATCH_CONTEXT_LINES,
-          maximumFileBytes: MAX_PATCH_BYTES,
-        })
-        return differences.map((difference): FileDiff.Info => {
-          const { path, additions, deletions, status } = difference
-          return { file: path, patch: filePatch(difference), additions, deletions, status }
-        })
-      }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { from, to, error }), []))),
+      InstanceState.directory.pipe(
+        Effect.flatMap((directory) => Cache.get(comparisons, JSON.stringify([from, to, directory]))),
+        Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { from, to, error }), [])),
+      ),
     ),
   })
 })

@@ -23,7 +23,6 @@ import * as SnapshotRepository from "./git/snapshot-repository.ts"
 import * as Trees from "./git/trees.ts"
 import * as Worktrees from "./git/worktrees.ts"
 import * as AppProcess from "./process.ts"
-import * as EffectFlock from "./util/effect-flock.ts"
 
 export * from "./git/schema.ts"
 
@@ -205,4 +204,4 @@ const make = Effect.gen(function* () {
 })
 
 export const layer = Layer.effect(Service, make)
-export const node = makeGlobalNode({ service: Service, layer, deps: [FSUtil.node, AppProcess.node, EffectFlock.node] })
+export const node = makeGlobalNode({ service: Service, layer, deps: [FSUtil.node, AppProcess.node] })

@@ -3,20 +3,23 @@ import { join } from "node:path"
 import type { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import * as FSUtil from "../fs-util.ts"
-import * as EffectFlock from "../util/effect-flock.ts"
+import * as Global from "../global.ts"
+import * as Flock from "../util/flock.ts"
 import * as KeyedMutex from "../util/keyed-mutex.ts"
 import { type Operation, OperationError } from "./schema.ts"
+
+// The next turn after a server was killed waits for as long as its lock counts as held, so that is not the usual minute.
+const lock = { dir: join(Global.Path.state, "locks"), staleMs: 10_000 }
 
 // Waiting tasks of this process line up here, and only the first of them asks for the lock on disk.
 const repositories = KeyedMutex.makeUnsafe()
 
 export const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
-  const flock = yield* EffectFlock.Service
   return (operation: Operation, directory: AbsolutePath) => {
-    const held = Effect.mapError(flock.acquire(`snapshot:${directory}`), (cause) => {
-      return new OperationError({ operation, directory, message: "The snapshot repository is in use", cause })
-    })
+    const held = Effect.catchDefect(Flock.effect(`snapshot:${directory}`, lock), (cause) =>
+      Effect.fail(new OperationError({ operation, directory, message: "The snapshot repository is in use", cause })),
+    )
     return <A, E, R>(task: Effect.Effect<A, E, R>) =>
       held.pipe(
         // Whoever left Git's own lock behind is gone, since nobody else works here now.

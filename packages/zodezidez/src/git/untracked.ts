@@ -11,6 +11,10 @@ export interface Comparison {
   readonly patch: Patch
 }
 
+/** Git knows these objects without having them. */
+const emptyFile = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391"
+const emptyTree = "4b825dc642cb6eb9a060e54bf8d69288fbee4904"
+
 const noPatch: Patch = { text: "", truncated: false }
 
 interface PatchCommand {
@@ -22,13 +26,15 @@ export const make = (run: Interface["run"], fs: FSUtil.Interface) =>
   Effect.fnUntraced(
     function* (worktree: string, files: ReadonlyArray<string>, patch: PatchCommand | undefined) {
       const repository = yield* fs.makeTempDirectoryScoped({ prefix: "untracked-" })
-      const options = { cwd: worktree, env: { GIT_DIR: repository, GIT_WORK_TREE: worktree } }
+      const env = { GIT_DIR: repository, GIT_WORK_TREE: worktree, GIT_DEFAULT_HASH: "sha1" }
+      const options = { cwd: worktree, env }
       yield* run(["init", "--quiet", "--template="], options)
-      const add = ["add", "--intent-to-add", "--force", "--pathspec-from-file=-", "--pathspec-file-nul"]
-      yield* run(add, { ...options, stdin: toInput(files) })
-      const counted = run(["diff", "--numstat", "-z"], options)
+      // `git add` would look for each of the files among all the others.
+      const listed = toInput(files.map((file) => `100644 ${emptyFile}\t${file}`))
+      yield* run(["update-index", "-z", "--index-info"], { ...options, stdin: listed })
+      const counted = run(["diff", "--numstat", "-z", emptyTree], options)
       const compared = patch
-        ? run(["diff", ...patch.args], { ...options, maxOutputBytes: patch.maxOutputBytes })
+        ? run(["diff", ...patch.args, emptyTree], { ...options, maxOutputBytes: patch.maxOutputBytes })
         : Effect.succeed(noPatch)
       const [{ text }, patches] = yield* Effect.all([counted, compared], { concurrency: 2 })
       return { counts: parseLineCounts(text), patch: patches } satisfies Comparison

@@ -1,5 +1,6 @@
 // The pages that a loopback server answers to the user's browser at the end of an OAuth sign-in. Each is complete in
 // itself, because a sign-in may end without a network.
+import { escapeHtml } from "../util/escape-html.ts"
 import { style } from "./callback-page-style.ts"
 
 type Status = "pending" | "success" | "error"
@@ -24,16 +25,6 @@ export interface BootstrapOptions {
   /** Where the page posts what it finds in its address. */
   readonly tokenPath: string
 }
-
-const entities: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-}
-
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character]!)
 
 /** A script element ends at the first "</script" in it, also when that is inside a string. */
 const scriptLiteral = (text: string) => JSON.stringify(text).replaceAll("<", "\\u003c")

@@ -1,15 +1,6 @@
 // The list of skills as a model reads it.
+import { escapeHtml } from "@zodezidez/core/util/escape-html"
 import type { Info } from "./index.ts"
-
-const entities: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;",
-}
-
-const escape = (text: string) => text.replace(/[&<>"']/g, (character) => entities[character]!)
 
 /** A skill that doesn't say what it is for can't be chosen, so it is left out. */
 export const fmt = (skills: ReadonlyArray<Info>, { verbose }: { readonly verbose: boolean }) => {
@@ -22,7 +13,7 @@ export const fmt = (skills: ReadonlyArray<Info>, { verbose }: { readonly verbose
     "  <skill>",
     `    <name>${name}</name>`,
     `    <description>${description}</description>`,
-    `    <location>${escape(location)}</location>`,
+    `    <location>${escapeHtml(location)}</location>`,
     "  </skill>",
   ])
   return ["<available_skills>", ...entries, "</available_skills>"].join("\n")

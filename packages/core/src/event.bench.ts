@@ -9,6 +9,7 @@ import { Effect, Layer } from "effect"
 import * as Database from "./database.ts"
 import * as EventV2 from "./event.ts"
 import * as Projector from "./session/projector.ts"
+import { median } from "./testing/median.ts"
 
 const ROUNDS = 20
 const EVENTS = 500
@@ -67,8 +68,6 @@ const byHand = (file: string) => {
     close: () => db.close(),
   }
 }
-
-const median = (values: Array<number>) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 export const bench = async () => {
   const folder = mkdtempSync(join(tmpdir(), "event-"))

@@ -12,12 +12,14 @@ const setByReading = ["NODE_ENV", "npm_config_user_agent"]
 
 const withoutTraces = <T>(read: () => T) => {
   const before = setByReading.map((name) => [name, process.env[name]] as const)
-  const result = read()
-  for (const [name, value] of before) {
-    if (value === undefined) delete process.env[name]
-    else process.env[name] = value
+  try {
+    return read()
+  } finally {
+    for (const [name, value] of before) {
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+    }
   }
-  return result
 }
 
 /** The settings as npm's libraries take them; none when they can't be read. */

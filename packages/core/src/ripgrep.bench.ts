@@ -7,6 +7,7 @@ import { rgPath } from "@vscode/ripgrep"
 import { ManagedRuntime } from "effect"
 import { compile } from "./effect/layer-node.ts"
 import * as Ripgrep from "./ripgrep.ts"
+import { median } from "./testing/median.ts"
 
 const files = 20_000
 const rounds = 15
@@ -38,8 +39,6 @@ const measure = async (run: () => Promise<unknown>) => {
   await run()
   return performance.now() - start
 }
-
-const median = (times: ReadonlyArray<number>) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
 
 export const bench = async () => {
   process.env.PATH = `${dirname(rgPath)}${delimiter}${process.env.PATH}`

@@ -7,6 +7,7 @@ import * as Model from "./model.ts"
 import { ProjectID } from "./project-id.ts"
 import * as Revert from "./revert.ts"
 import { SessionID } from "./session-id.ts"
+import { TokenUsage } from "./session-message.ts"
 
 export * as Event from "./session-event.ts"
 export { SessionID as ID } from "./session-id.ts"
@@ -19,12 +20,7 @@ export const Info = Schema.Struct({
   agent: optional(Agent.ID),
   model: optional(Model.Ref),
   cost: Schema.Finite,
-  tokens: Schema.Struct({
-    input: Schema.Finite,
-    output: Schema.Finite,
-    reasoning: Schema.Finite,
-    cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite }),
-  }),
+  tokens: TokenUsage,
   time: Schema.Struct({
     created: DateTimeUtcFromMillis,
     updated: DateTimeUtcFromMillis,

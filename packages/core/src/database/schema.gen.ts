@@ -11,7 +11,6 @@ import { PermissionTable } from "../permission/sql.ts"
 import * as Project from "../project/sql.ts"
 import * as Session from "../session/sql.ts"
 import { WorkspaceTable } from "../workspace/sql.ts"
-
 import { DataMigrationTable } from "./sql.ts"
 
 const tables: ReadonlyArray<SQLiteTable> = [

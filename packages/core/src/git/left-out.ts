@@ -4,7 +4,7 @@
 import { join } from "node:path"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect, type PlatformError } from "effect"
-import type * as FSUtil from "../fs-util.ts"
+import * as FSUtil from "../fs-util.ts"
 import { ignoredNames } from "./ignored.ts"
 import { onRepository } from "./operation.ts"
 import { type Git, items, toInput } from "./runner.ts"
@@ -23,11 +23,8 @@ export interface Absence {
 const isRules = (name: string) => name === ".gitignore" || name.endsWith("/.gitignore")
 
 export const make = (git: Git, fs: FSUtil.Interface) => {
-  const read = (path: string) =>
-    fs.readFile(path).pipe(
-      Effect.map((bytes) => Buffer.from(bytes).toString("latin1")),
-      Effect.orElseSucceed(() => ""),
-    )
+  const read = (path: string) => Effect.map(fs.readFile(path), (bytes) => Buffer.from(bytes).toString("latin1"))
+  const readIfPossible = (path: string) => Effect.orElseSucceed(read(path), () => "")
   const attempt = ({ gitDirectory: directory }: Repository, operation: Operation) =>
     Effect.mapError((cause: PlatformError.PlatformError) => {
       return new OperationError({ operation, directory, message: cause.message, cause })
@@ -59,16 +56,16 @@ export const make = (git: Git, fs: FSUtil.Interface) => {
       project: Repository | undefined,
       names: ReadonlyArray<string>,
     ) {
-      const own = project && (yield* read(join(project.commonDirectory, "info", "exclude"))).trimEnd()
+      const own = project && (yield* readIfPossible(join(project.commonDirectory, "info", "exclude"))).trimEnd()
       const content = `${own ? `${own}\n` : ""}${names.map(excludeLine).join("")}`
       const file = join(repository.gitDirectory, "info", "exclude")
-      if (content !== (yield* read(file)))
+      if (content !== (yield* readIfPossible(file)))
         yield* fs.writeFile(file, Buffer.from(content, "latin1")).pipe(attempt(repository, "refresh"))
     }),
 
     remember: Effect.fnUntraced(function* (repository: Repository, names: ReadonlyArray<string>) {
       if (names.length === 0) return
-      const known = new Set((yield* read(list(repository))).split("\0"))
+      const known = new Set((yield* readIfPossible(list(repository))).split("\0"))
       const added = names.filter((name) => !known.has(name))
       if (added.length > 0)
         yield* fs
@@ -84,7 +81,9 @@ export const make = (git: Git, fs: FSUtil.Interface) => {
     ) {
       const result = new Set<string>()
       if (absences.length === 0) return result
-      const known = (yield* read(list(repository))).split("\0")
+      // A list that can't be read must not pass for an empty one: a restore would delete all that it names.
+      const text = yield* FSUtil.unlessMissing(read(list(repository))).pipe(attempt(repository, "restore"))
+      const known = text?.split("\0") ?? []
       const files = new Set(known)
       const folders = known.filter((name) => name.endsWith("/"))
       for (const { name } of absences) {

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   renameSync,
   rmSync,
@@ -313,6 +314,22 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "1",
       ])
       expect(statSync(join(project.path, "private")).mode & 0o777).toBe(0o600)
+    }),
+  )
+
+  it.effect("restores nothing when it can't tell which files a state left out", () =>
+    Effect.gen(function* () {
+      const project = repository({ file: "1" })
+      project.write({ large: "x".repeat(101) })
+      const { snapshots, capture, restore } = yield* recorded(project, 100)
+      const before = yield* capture()
+      const list = join(snapshots.gitDirectory, "info", "left-out")
+      rmSync(list)
+      mkdirSync(list)
+      project.write({ file: "2" })
+      const error = yield* Effect.flip(restore(before, "file", "large"))
+      expect(error.operation).toBe("restore")
+      expect([existsSync(join(project.path, "large")), project.text("file")]).toEqual([true, "2"])
     }),
   )
 

@@ -1,6 +1,6 @@
 // Where the model catalogue comes from and what is taken from an answer. The maker's own gateway lists its own models
 // only; any other source publishes a document of many providers.
-import { isPlainObject } from "../util/merge.ts"
+import { isPlainObject, own } from "../util/merge.ts"
 import type * as ModelFeed from "./record.ts"
 
 export type Catalogue = Readonly<Record<string, ModelFeed.Provider>>
@@ -40,7 +40,7 @@ const name = "Velto Provider"
 const env = ["ZODEZIDEZ_API_KEY"]
 
 const onlyVeltoProvider = (catalogue: Catalogue, base: string): Catalogue | undefined => {
-  const provider = Object.hasOwn(catalogue, id) ? catalogue[id] : undefined
+  const provider = own(catalogue, id)
   if (!provider || Object.keys(provider.models).length === 0) return undefined
   return { [id]: { ...provider, id, name, api: `${base}/v1`, env: provider.env?.length ? provider.env : env } }
 }

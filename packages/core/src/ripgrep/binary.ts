@@ -1,6 +1,5 @@
 // Finds the ripgrep executable: the user's own, else the one that this server installed earlier, else a download when
 // the settings name a source for it.
-import { createHash } from "node:crypto"
 import { join } from "node:path"
 import { Context, Effect, Exit, Layer, type PlatformError, Schema, Semaphore } from "effect"
 import { HttpClient, type HttpClientError } from "effect/http"
@@ -11,6 +10,7 @@ import * as FSUtil from "../fs-util.ts"
 import { Path } from "../global.ts"
 import * as AppProcess from "../process.ts"
 import { expandArchive } from "../util/archive.ts"
+import * as Hash from "../util/hash.ts"
 import { which } from "../util/which.ts"
 
 const version = "15.1.0"
@@ -71,7 +71,7 @@ export const make = Effect.gen(function* () {
     const response = yield* http.get(url)
     const { buffer } = yield* AppProcess.collectStream(response.stream, maximumBytes)
     if (buffer.length === 0) return yield* Effect.die(new Error(`failed to download ripgrep from ${url}`))
-    const actual = createHash("sha256").update(buffer).digest("hex")
+    const actual = Hash.sha256(buffer)
     if (actual !== digest) {
       return yield* Effect.die(new Error(`ripgrep from ${url} has the digest ${actual} instead of ${digest}`))
     }

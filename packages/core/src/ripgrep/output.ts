@@ -1,8 +1,8 @@
 // Reads what ripgrep prints: lines of any length, the paths of files, and the match records of its JSON output.
-
 import { NonNegativeInt, PositiveInt, type RelativePath } from "@zodezidez/schema/base"
 import type { Entry, Match } from "@zodezidez/schema/filesystem"
 import { Schema } from "effect"
+import { head } from "../util/cut.ts"
 
 const newline = 10
 
@@ -66,9 +66,7 @@ const toText = (value: typeof Text.Type) =>
 const maximumText = 2000
 const maximumSubmatches = 100
 
-const shorten = (text: string) =>
-  // The cut must not leave half of a surrogate pair.
-  text.length <= maximumText ? text : `${text.slice(0, maximumText).replace(/[\uD800-\uDBFF]$/, "")}...`
+const shorten = (text: string) => (text.length <= maximumText ? text : `${head(text, maximumText)}...`)
 
 export class OutputError extends Error {}
 

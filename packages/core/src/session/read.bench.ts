@@ -7,6 +7,7 @@ import { SessionID } from "@zodezidez/schema/session-id"
 import { asc, eq } from "drizzle-orm"
 import { Effect } from "effect"
 import * as Database from "../database.ts"
+import { median } from "../testing/median.ts"
 import { MessageTable, PartTable } from "./sql.ts"
 
 const ROUNDS = 50
@@ -61,8 +62,6 @@ const byHand = (file: string) => {
     for (const row of [...messages.all(session), ...parts.all(session)]) row.data = JSON.parse(row.data as string)
   }
 }
-
-const median = (values: Array<number>) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 export const bench = async () => {
   const file = join(mkdtempSync(join(tmpdir(), "read-")), "test.db")

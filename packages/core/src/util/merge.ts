@@ -1,10 +1,14 @@
-// Deep merge of plain records that came from outside.
+// Deep merge of plain records that came from outside, and look-ups in records by names that did.
 
 export const isPlainObject = (value: unknown): value is Record<string, unknown> => {
   if (typeof value !== "object" || value === null) return false
   const prototype = Object.getPrototypeOf(value)
   return prototype === Object.prototype || prototype === null
 }
+
+/** The value under a name. What a record inherits, such as "constructor", is none of its values. */
+export const own = <A>(record: Readonly<Record<string, A>> | undefined, name: string): A | undefined =>
+  record && Object.hasOwn(record, name) ? record[name] : undefined
 
 /**
  * Lays `over` on `base` without changing either: records merge key by key, everything else is replaced. Only own keys
@@ -16,7 +20,7 @@ export const mergeDeep = <A, B>(base: A, over: B): A & B => {
   for (const source of [base, over]) {
     for (const key of Object.keys(source)) {
       if (key === "__proto__") continue
-      const known = Object.hasOwn(result, key) ? result[key] : undefined
+      const known = own(result, key)
       result[key] = isPlainObject(known) ? mergeDeep(known, source[key]) : source[key]
     }
   }

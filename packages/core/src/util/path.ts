@@ -57,6 +57,10 @@ export const normalizePathPattern = (pattern: string, platform = system) => {
 /** The absolute form of a path, its real path when it exists. */
 export const resolve = (path: string) => normalizePath(real(rules(system).resolve(windowsPath(path))))
 
+/** A path that users write with "~/" for their home directory. */
+export const expandHome = (path: string, home: string) =>
+  path.startsWith("~/") ? rules(system).join(home, path.slice(2)) : path
+
 /** Whether a path is a folder itself or lies below it, judged by the texts alone. */
 export const contains = (parent: string, child: string, platform = system) => {
   const { relative, isAbsolute, sep } = rules(platform)

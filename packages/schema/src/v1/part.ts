@@ -6,6 +6,7 @@ import * as Identifier from "../identifier.ts"
 import * as Model from "../model.ts"
 import * as Provider from "../provider.ts"
 import { SessionID } from "../session-id.ts"
+import { TokenUsage } from "../session-message.ts"
 import { APIError } from "./message-error.ts"
 
 export const MessageID = Object.assign(prefixed("msg").pipe(Schema.brand("MessageID")), {
@@ -145,13 +146,7 @@ export const StepStartPart = Schema.Struct({
 export type StepStartPart = typeof StepStartPart.Type
 
 /** `input` leaves out cached tokens and `output` leaves out reasoning; `total` is the provider's own sum. */
-export const Tokens = Schema.Struct({
-  total: optional(Schema.Finite),
-  input: Schema.Finite,
-  output: Schema.Finite,
-  reasoning: Schema.Finite,
-  cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite }),
-})
+export const Tokens = Schema.Struct({ total: optional(Schema.Finite), ...TokenUsage.fields })
 export type Tokens = typeof Tokens.Type
 
 export const StepFinishPart = Schema.Struct({

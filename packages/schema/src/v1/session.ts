@@ -8,6 +8,7 @@ import * as Model from "../model.ts"
 import { ProjectID } from "../project-id.ts"
 import * as Provider from "../provider.ts"
 import { SessionID } from "../session-id.ts"
+import { TokenUsage } from "../session-message.ts"
 import { WorkspaceID } from "../workspace-id.ts"
 import { Info } from "./message.ts"
 import { AssistantError } from "./message-error.ts"
@@ -38,14 +39,7 @@ export const SessionInfo = Schema.Struct({
     }),
   ),
   cost: optional(Schema.Finite),
-  tokens: optional(
-    Schema.Struct({
-      input: Schema.Finite,
-      output: Schema.Finite,
-      reasoning: Schema.Finite,
-      cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite }),
-    }),
-  ),
+  tokens: optional(TokenUsage),
   share: optional(Schema.Struct({ url: Schema.String })),
   title: Schema.String,
   agent: optional(Schema.String),

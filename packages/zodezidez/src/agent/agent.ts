@@ -96,7 +96,7 @@ const withToolOutput = (agent: Info, patterns: ReadonlyArray<string>): Info => {
   return { ...agent, permission: [...agent.permission, ...rules] }
 }
 
-export const make = Effect.gen(function* () {
+const make = Effect.gen(function* () {
   const auth = yield* Auth.Service
   const config = yield* Config.Service
   const plugin = yield* Plugin.Service

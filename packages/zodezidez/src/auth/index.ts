@@ -6,6 +6,7 @@ import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import * as EffectFlock from "@zodezidez/core/util/effect-flock"
+import { own } from "@zodezidez/core/util/merge"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import * as Credential from "./credential.ts"
 import { updateMembers } from "./credential-file.ts"
@@ -75,8 +76,7 @@ export const make = Effect.gen(function* () {
   return Service.of({
     all,
     get: Effect.fn("Auth.get")(function* (providerID) {
-      const members = yield* all()
-      return Object.hasOwn(members, providerID) ? members[providerID] : undefined
+      return own(yield* all(), providerID)
     }),
     set: Effect.fn("Auth.set")((key, info) => write(Credential.setting(key, info))),
     remove: Effect.fn("Auth.remove")((key) => write(Credential.removing(key))),

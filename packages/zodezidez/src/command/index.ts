@@ -124,7 +124,7 @@ const fromSkill = (skill: Skill.Info): Command => {
   }
 }
 
-export const make = Effect.gen(function* () {
+const make = Effect.gen(function* () {
   const config = yield* Config.Service
   const mcp = yield* MCP.Service
   const skill = yield* Skill.Service

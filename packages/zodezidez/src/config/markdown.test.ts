@@ -1,20 +1,10 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join } from "node:path"
+import { join } from "node:path"
 import { describe, expect, it } from "vitest"
+import { folder } from "../util/testing.ts"
 import * as AgentLoader from "./agent.ts"
 import * as CommandLoader from "./command.ts"
 import { configEntryNameFromPath } from "./entry-name.ts"
 import * as Markdown from "./markdown.ts"
-
-const directory = (files: Readonly<Record<string, string>>) => {
-  const root = mkdtempSync(join(tmpdir(), "entries-"))
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), text)
-  }
-  return root
-}
 
 it.each([
   ["agents/review/strict.md", "review/strict"],
@@ -40,7 +30,7 @@ it("finds inline shell commands", () => {
 
 describe("loaders", () => {
   it("name entries after their files and take the text as the prompt", async () => {
-    const root = directory({
+    const root = folder({
       "agents/review/strict.md": "---\nsteps: 3\nprompt: lost\n---\n\n Look closely \n",
       "agent/x.md": "---\nname: y\n---\nBody",
       "agents/broken.md": "---\na: [\n---\n",
@@ -61,7 +51,7 @@ describe("loaders", () => {
   })
 
   it("stop at an invalid agent or command and name its file", async () => {
-    const root = directory({
+    const root = folder({
       "agent/bad.md": "---\ncolor: purple\n---\n",
       "command/bad.md": "---\nsubtask: maybe\n---\n",
     })
@@ -77,7 +67,7 @@ describe("loaders", () => {
 })
 
 it("says which file has unreadable settings", async () => {
-  const path = join(directory({ "a.md": "---\na: [\n---\n" }), "a.md")
+  const path = join(folder({ "a.md": "---\na: [\n---\n" }), "a.md")
   await expect(Markdown.parse(path)).rejects.toMatchObject({
     name: "ConfigFrontmatterError",
     data: { path, message: expect.stringMatching(/: Failed to parse YAML frontmatter: ./) },

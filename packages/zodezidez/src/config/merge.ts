@@ -1,5 +1,5 @@
 // How the layers of the configuration become one document: the later layer wins, value by value.
-import { mergeDeep } from "@zodezidez/core/util/merge"
+import { mergeDeep, own } from "@zodezidez/core/util/merge"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
 import { containsPath, type InstanceContext } from "../project/instance-context.ts"
 import { deduplicatePluginOrigins, type Origin } from "./plugin.ts"
@@ -36,7 +36,7 @@ export const mergeConfigConcatArrays = (earlier: Info, later: Info): Info => {
  */
 const keepSecretsHome = (earlier: Info, later: ConfigV1.Info): Info => {
   const moved = Object.entries(later.mcp ?? {}).flatMap(([name, server]) => {
-    const known = earlier.mcp && Object.hasOwn(earlier.mcp, name) ? earlier.mcp[name] : undefined
+    const known = own(earlier.mcp, name)
     if (!known || !("url" in known) || !("url" in server) || known.url === server.url) return []
     const { headers: _, oauth: __, ...rest } = known
     return [[name, rest] as const]

@@ -1,22 +1,17 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { expect, it } from "vitest"
+import { folder } from "../util/testing.ts"
 import * as ConfigPlugin from "./plugin.ts"
 
-const directory = mkdtempSync(join(tmpdir(), "config-"))
+const directory = folder({
+  "plugin/one.ts": "",
+  "plugins/.two.js": "",
+  "plugins/three.mjs": "",
+  "plugins/deep/four.ts": "",
+  "whole/index.ts": "",
+})
 const url = (path: string) => pathToFileURL(join(directory, path)).href
-for (const name of [
-  "plugin/one.ts",
-  "plugins/.two.js",
-  "plugins/three.mjs",
-  "plugins/deep/four.ts",
-  "whole/index.ts",
-]) {
-  mkdirSync(join(directory, name, ".."), { recursive: true })
-  writeFileSync(join(directory, name), "")
-}
 
 it("lists the plugin files of a configuration directory", async () => {
   expect((await ConfigPlugin.load(directory)).toSorted()).toEqual([url("plugin/one.ts"), url("plugins/.two.js")])

@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises"
 import { dirname } from "node:path"
 import { patchJsonc } from "@zodezidez/core/config/edit"
 import { updateFile } from "@zodezidez/core/util/file-update"
-import { isPlainObject, mergeDeep } from "@zodezidez/core/util/merge"
+import { isPlainObject, mergeDeep, own } from "@zodezidez/core/util/merge"
 import type { Info } from "@zodezidez/core/v1/config/config"
 import { Effect } from "effect"
 import { parse } from "jsonc-parser"
@@ -69,7 +69,7 @@ const keepBareAction = (written: unknown, patch: unknown): unknown => {
   if (!isPlainObject(written) || !isPlainObject(patch)) return patch
   return Object.fromEntries(
     Object.entries(patch).map(([key, value]) => {
-      const current = Object.hasOwn(written, key) ? written[key] : undefined
+      const current = own(written, key)
       const isBare = key === "permission" && typeof current === "string" && isPlainObject(value)
       return [
         key,

@@ -2,7 +2,10 @@
 // so it knows where each part of it was written: whoever reports a fault quotes that instead.
 import { readFile } from "node:fs/promises"
 import { homedir } from "node:os"
-import { dirname, join, resolve } from "node:path"
+import { dirname, resolve } from "node:path"
+import { own } from "@zodezidez/core/util/merge"
+import { isMissing } from "@zodezidez/core/util/missing"
+import { expandHome } from "@zodezidez/core/util/path"
 import { InvalidError } from "@zodezidez/core/v1/config/error"
 
 export type Variables = Readonly<Record<string, string>>
@@ -65,8 +68,7 @@ const references = ({ text }: Expanded, kind: keyof typeof patterns): Array<Refe
     name: match[1]!,
   }))
 
-const variable = (name: string, variables: Variables = {}) =>
-  (Object.hasOwn(variables, name) ? variables[name] : process.env[name]) ?? ""
+const variable = (name: string, variables: Variables = {}) => own(variables, name) ?? process.env[name] ?? ""
 
 const isCommentedOut = (text: string, offset: number) =>
   text
@@ -76,14 +78,13 @@ const isCommentedOut = (text: string, offset: number) =>
 
 /** A file's text, fit for the inside of a JSON string. */
 const content = async (input: Input, { written, origin }: Expanded, { start, end, name }: Reference) => {
-  const locate = (path: string) => (path.startsWith("~/") ? join(homedir(), path.slice(2)) : resolve(dir(input), path))
+  const locate = (path: string) => resolve(dir(input), expandHome(path, homedir()))
   try {
     return JSON.stringify((await readFile(locate(name), "utf8")).trim()).slice(1, -1)
   } catch (cause) {
     // The name may have come out of a variable.
     const token = written.slice(origin(start), origin(end))
-    const isMissing = (cause as NodeJS.ErrnoException).code === "ENOENT"
-    const detail = isMissing ? ` ${locate(token.slice("{file:".length, -1))} does not exist` : ""
+    const detail = isMissing(cause) ? ` ${locate(token.slice("{file:".length, -1))} does not exist` : ""
     throw new InvalidError({ path: source(input), message: `bad file reference: "${token}"${detail}` }, { cause })
   }
 }

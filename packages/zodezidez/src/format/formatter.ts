@@ -58,8 +58,8 @@ const pause = 5 * 60_000
 const installs = new Map<string, { readonly program: Promise<string | undefined>; readonly start: number }>()
 
 /**
- * The program of a package in the cache. Without a network, the installer takes more than a minute to give up: a write
- * waits only so long for it, and the next ones not at all.
+ * The program of a package in the cache. An install may take minutes, or fail each time because there is no network: a
+ * write waits only so long for it, and the next ones not at all.
  */
 const cachedProgram = (name: string) => {
   const now = Date.now()

@@ -13,6 +13,7 @@ import { InstanceRef } from "../effect/instance-ref.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import type { InstanceContext } from "../project/instance-context.ts"
+import { usePrograms } from "../util/testing.ts"
 import * as Diagnostic from "./diagnostic.ts"
 import * as LSP from "./lsp.ts"
 import { until } from "./testing.ts"
@@ -71,6 +72,8 @@ const serverOf = (lsp: LSP.Interface, file: string) =>
 
 describe("a project with TypeScript 7", () => {
   it.live("learns of a type error, and that it is gone after the next change", () => {
+    // Other servers for TypeScript may be installed on this machine.
+    usePrograms({ node: `exec "${process.execPath}" "$@"` })
     const directory = emptyProject()
     writeFileSync(join(directory, "tsconfig.json"), "{}")
     mkdirSync(join(directory, "node_modules"))

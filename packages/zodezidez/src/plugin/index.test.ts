@@ -1,10 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join } from "node:path"
+import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Npm from "@zodezidez/core/npm"
+import { type Files, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import * as Project from "@zodezidez/schema/project"
 import { ProjectID } from "@zodezidez/schema/project-id"
@@ -21,17 +20,11 @@ import * as ServerAccess from "./server-access.ts"
 
 let directory: string
 beforeEach(() => {
-  directory = realpathSync(mkdtempSync(join(tmpdir(), "project-")))
+  directory = temporaryFolder()
 })
 afterEach(() => vi.unstubAllEnvs())
 
-const write = (files: Readonly<Record<string, string>>) => {
-  for (const [name, content] of Object.entries(files)) {
-    const path = join(directory, name)
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, content)
-  }
-}
+const write = (files: Files) => writeFiles(directory, files)
 
 const project = {
   id: ProjectID.make("global"),

@@ -1,23 +1,16 @@
 import { execFileSync } from "node:child_process"
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join } from "node:path"
+import { join } from "node:path"
 import { pathToFileURL } from "node:url"
+import { type Files, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { beforeEach, expect, it } from "vitest"
 import * as PluginLoader from "./loader.ts"
 
 let root: string
 beforeEach(() => {
-  root = realpathSync(mkdtempSync(join(tmpdir(), "plugins-")))
+  root = temporaryFolder()
 })
 
-const write = (files: Readonly<Record<string, string>>) => {
-  for (const [name, content] of Object.entries(files)) {
-    const path = join(root, name)
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, content)
-  }
-}
+const write = (files: Files) => writeFiles(root, files)
 const origins = (...names: ReadonlyArray<string>) =>
   names.map((name) => ({ spec: join(root, name), source: "config", scope: "local" as const }))
 

@@ -1,19 +1,15 @@
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join } from "node:path"
+import { realpathSync, symlinkSync } from "node:fs"
+import { join } from "node:path"
 import { pathToFileURL } from "node:url"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import * as NpmRegistry from "@zodezidez/core/testing/npm-registry"
 import { describe, expect, it } from "vitest"
 import * as Shared from "./shared.ts"
 
 /** A directory with these files; objects are written as JSON. */
 const folder = (files: Readonly<Record<string, unknown>>) => {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), "plugin-")))
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, name)), { recursive: true })
-    writeFileSync(join(root, name), typeof content === "string" ? content : JSON.stringify(content))
-  }
-  return root
+  const text = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content))
+  return temporaryFolder(Object.fromEntries(Object.entries(files).map(([name, content]) => [name, text(content)])))
 }
 const url = (...path: ReadonlyArray<string>) => pathToFileURL(join(...(path as [string]))).href
 

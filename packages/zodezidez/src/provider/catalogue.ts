@@ -15,8 +15,23 @@ export interface Unreadable {
   readonly cause: unknown
 }
 
-/** Nobody has checked the catalogue, so what can't be read is left out and told apart. */
-export const convertCatalogue = (feed: Readonly<Record<string, ModelFeed.Provider>>) => {
+type Catalogue = Readonly<Record<string, ModelFeed.Provider>>
+
+/** Keeps the result for each catalogue: it has thousands of models, stays the same for long, and every project asks. */
+export const once = <A>(convert: (feed: Catalogue) => A) => {
+  const results = new WeakMap<Catalogue, A>()
+  return (feed: Catalogue): A => {
+    const result = results.get(feed) ?? convert(feed)
+    results.set(feed, result)
+    return result
+  }
+}
+
+/**
+ * Nobody has checked the catalogue, so what can't be read is left out and told apart. All projects share the records:
+ * copy what you change.
+ */
+export const convertCatalogue = once((feed) => {
   const providers: Array<[string, Info]> = []
   const unreadable: Array<Unreadable> = []
   for (const [key, entry] of Object.entries(feed)) {
@@ -27,7 +42,7 @@ export const convertCatalogue = (feed: Readonly<Record<string, ModelFeed.Provide
     }
   }
   return { providers: Object.fromEntries(providers), unreadable }
-}
+})
 
 export const fromModelFeedProvider = (feed: ModelFeed.Provider): Info => convertProvider(feed, () => {})
 

@@ -1,7 +1,7 @@
 // The providers as clients see them: those that the current instance uses, and those that the user could connect.
 import type * as ModelFeed from "@zodezidez/core/model-feed"
 import type { Info as Config } from "@zodezidez/core/v1/config/config"
-import { convertCatalogue } from "./catalogue.ts"
+import { convertCatalogue, once } from "./catalogue.ts"
 import { defaultModelIDs } from "./preference.ts"
 import { type ConfigProvidersResult, type Info, type ListResult, withoutCredentials } from "./record.ts"
 
@@ -10,14 +10,7 @@ type Providers = Readonly<Record<string, Info>>
 const show = (providers: Providers): Providers =>
   Object.fromEntries(Object.entries(providers).map(([id, provider]) => [id, withoutCredentials(provider)]))
 
-/** It takes a while to go through thousands of models, and a catalogue stays the same for long. */
-const catalogues = new WeakMap<ModelFeed.Catalogue, Providers>()
-
-const showCatalogue = (feed: ModelFeed.Catalogue) => {
-  const shown = catalogues.get(feed) ?? show(convertCatalogue(feed).providers)
-  catalogues.set(feed, shown)
-  return shown
-}
+const showCatalogue = once((feed) => show(convertCatalogue(feed).providers))
 
 export const listConnected = (connected: Providers): ConfigProvidersResult => {
   const providers = show(connected)

@@ -1,4 +1,5 @@
 // The answer to a model that isn't there: an error that names the nearest ones that are.
+import { own } from "@zodezidez/core/util/merge"
 import { Schema } from "effect"
 import fuzzysort from "fuzzysort"
 import type { Info } from "./record.ts"
@@ -33,8 +34,7 @@ export const modelNotFound = (lookup: {
   readonly experimental: boolean
 }) => {
   const { providerID, modelID, providers, catalog, experimental } = lookup
-  const near = (source: Providers) =>
-    Object.hasOwn(source, providerID) ? modelSuggestions(source[providerID], modelID, experimental) : []
+  const near = (source: Providers) => modelSuggestions(own(source, providerID), modelID, experimental)
   const known = Object.hasOwn(providers, providerID) || Object.hasOwn(catalog, providerID)
   const ids = [...new Set([...Object.keys(catalog), ...Object.keys(providers)])]
   const usable = near(providers)

@@ -7,7 +7,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { parse as parseModel } from "@zodezidez/core/model"
 import * as ModelFeed from "@zodezidez/core/model-feed"
-import { isPlainObject } from "@zodezidez/core/util/merge"
+import { isPlainObject, own } from "@zodezidez/core/util/merge"
 import * as ModelV2 from "@zodezidez/schema/model"
 import type * as ProviderV2 from "@zodezidez/schema/provider"
 import { Context, Effect, Layer, Schema } from "effect"
@@ -81,9 +81,6 @@ export const refineRejection = <A, E>(run: () => Promise<A>, refine: (rejection:
       return refined === undefined ? Effect.die(rejection) : Effect.fail(refined)
     }),
   )
-
-const own = <A>(record: Readonly<Record<string, A>> | undefined, key: string) =>
-  record && Object.hasOwn(record, key) ? record[key] : undefined
 
 const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service

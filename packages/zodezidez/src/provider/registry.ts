@@ -2,7 +2,7 @@
 // plugins, the configuration, the environment and the stored credentials have their say one after the other.
 import type { Catalogue } from "@zodezidez/core/model-feed"
 import { errorMessage } from "@zodezidez/core/util/error-format"
-import { isPlainObject, mergeDeep } from "@zodezidez/core/util/merge"
+import { isPlainObject, mergeDeep, own } from "@zodezidez/core/util/merge"
 import type { Hooks } from "@zodezidez-ai/plugin"
 import { Effect } from "effect"
 import type * as Auth from "../auth/index.ts"
@@ -94,8 +94,7 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
   }
 
   for (const [id, provider] of configured) {
-    const raw = Object.hasOwn(feed, id) ? feed[id] : undefined
-    candidates.set(id, configuredProvider(id, provider, candidate(id), raw))
+    candidates.set(id, configuredProvider(id, provider, candidate(id), own(feed, id)))
   }
 
   const held = new Set<string>()
@@ -198,7 +197,7 @@ const keepUsableModels = (
       continue
     }
     model.variants ??= ProviderTransform.variants(model)
-    const own = config?.models && Object.hasOwn(config.models, id) ? config.models[id] : undefined
-    if (own?.variants) model.variants = withConfiguredVariants(model.variants, own)
+    const configured = own(config?.models, id)
+    if (configured?.variants) model.variants = withConfiguredVariants(model.variants, configured)
   }
 }

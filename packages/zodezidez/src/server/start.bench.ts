@@ -2,10 +2,9 @@
 import { execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
+import { median } from "@zodezidez/core/testing/median"
 
 const rounds = 7
-
-const median = (values: ReadonlyArray<number>) => values.toSorted((a, b) => a - b)[values.length >> 1]!
 
 const start = async (environment: NodeJS.ProcessEnv = {}) => {
   const begin = performance.now()

@@ -8,7 +8,7 @@ import { Flag } from "@zodezidez/core/flag/flag"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
-import { ancestors, contains } from "@zodezidez/core/util/path"
+import { ancestors, contains, expandHome } from "@zodezidez/core/util/path"
 import type { MessageID, WithParts } from "@zodezidez/schema/v1/session"
 import { Context, Effect, Layer, Option } from "effect"
 import { HttpClient } from "effect/http"
@@ -107,7 +107,7 @@ const make = Effect.gen(function* () {
   })
 
   const configuredFiles = (entry: string, directories: ReadonlyArray<string>) => {
-    const pattern = entry.startsWith("~/") ? join(user.home, entry.slice(2)) : entry
+    const pattern = expandHome(entry, user.home)
     if (isAbsolute(pattern)) return matches(basename(pattern), dirname(pattern), false)
     return Effect.map(
       Effect.forEach(directories, (directory) => matches(pattern, directory, true)),

@@ -59,6 +59,10 @@ const toModelOutput = ({ output }: { readonly output: ToolOutput }) => {
   }
 }
 
+/** Stands for a picture or a document that is not sent. */
+export const attachedNote = ({ mime, filename = "file" }: Pick<V1.FilePart, "mime" | "filename">) =>
+  `[Attached ${mime}: ${filename}]`
+
 const filePart = ({ url, mime, filename }: V1.FilePart): EntryPart => ({
   type: "file",
   url,
@@ -73,9 +77,7 @@ const fromUser = (part: V1.Part, { stripMedia }: Options): ReadonlyArray<EntryPa
       return part.text && !part.ignored ? text(part.text) : []
     case "file":
       if (part.mime === "text/plain" || part.mime === "application/x-directory") return []
-      return stripMedia && isMedia(part.mime)
-        ? text(`[Attached ${part.mime}: ${part.filename ?? "file"}]`)
-        : [filePart(part)]
+      return stripMedia && isMedia(part.mime) ? text(attachedNote(part)) : [filePart(part)]
     case "compaction":
       return text("What did we do so far?")
     case "subtask":

@@ -5,7 +5,6 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorFormat, errorMessage } from "@zodezidez/core/util/error-format"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import type { ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, Stream, type Types } from "effect"
 import * as Config from "../config/config.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
@@ -14,6 +13,7 @@ import * as Permission from "../permission/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import type * as Provider from "../provider/provider.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import { mapExecute } from "./llm/tool-runs.ts"
 import * as LLM from "./llm.ts"
 import * as MessageV2 from "./message-v2.ts"
 import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
@@ -123,8 +123,9 @@ const make = Effect.gen(function* () {
     const process = Effect.fn("SessionProcessor.process")(function* (input: LLM.StreamInput) {
       yield* Effect.logInfo("process", about)
       const { experimental } = yield* config.get()
-      const tools = noteStart(input.tools, () => {
+      const tools = mapExecute(input.tools, (execute) => (args, options) => {
         hasRunTool = true
+        return execute(args, options)
       })
 
       let attempts = 0
@@ -169,20 +170,6 @@ const make = Effect.gen(function* () {
 
   return Service.of({ create })
 })
-
-/** The same tools, which tell when one of them starts. */
-const noteStart = (tools: ToolSet, onStart: () => void): ToolSet =>
-  Object.fromEntries(
-    Object.entries(tools).map(([name, tool]) => {
-      const { execute } = tool
-      if (!execute) return [name, tool]
-      const start: typeof execute = (input, options) => {
-        onStart()
-        return execute(input, options)
-      }
-      return [name, { ...tool, execute: start }]
-    }),
-  )
 
 export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({

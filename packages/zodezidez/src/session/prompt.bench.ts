@@ -4,6 +4,7 @@ import { execFileSync } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
 import { Worker } from "node:worker_threads"
+import { median } from "@zodezidez/core/testing/median"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import { GlobalBus } from "../bus/global.ts"
@@ -46,7 +47,6 @@ const provider = `
   }).listen(0, "127.0.0.1", () => parentPort.postMessage("http://127.0.0.1:" + server.address().port + "/v1"))
 `
 
-const median = (values: ReadonlyArray<number>) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 const most = (values: ReadonlyArray<number>) => values.toSorted((a, b) => a - b)[Math.floor(values.length * 0.95)]!
 const milliseconds = (from: bigint, to: bigint) => Number(to - from) / 1e6
 const summary = (values: ReadonlyArray<number>) =>

@@ -31,7 +31,7 @@ const serverBlock = ({ name, instructions }: MCP.Instructions) => [
   "  </server>",
 ]
 
-export const make = Effect.gen(function* () {
+const make = Effect.gen(function* () {
   const skill = yield* Skill.Service
   const mcp = yield* MCP.Service
 

@@ -5,7 +5,6 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import type { JsonSchema } from "@zodezidez/llm/schema/ids"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
-import { PartID } from "@zodezidez/schema/v1/session"
 import type { ToolExecutionOptions, ToolSet } from "ai"
 import { Context, Effect, Layer } from "effect"
 import type * as Agent from "../agent/agent.ts"
@@ -20,8 +19,9 @@ import * as ProviderTransform from "../provider/transform.ts"
 import * as ToolJsonSchema from "../tool/json-schema.ts"
 import type { PromptOps } from "../tool/prompt-ops.ts"
 import * as ToolRegistry from "../tool/registry.ts"
-import type { Attachment, ToolContext } from "../tool/tool.ts"
+import type { ToolContext } from "../tool/tool.ts"
 import * as Truncate from "../tool/truncate.ts"
+import { placeFiles } from "./processor/tool-output.ts"
 import type * as SessionProcessor from "./processor.ts"
 import type * as Session from "./session.ts"
 import { fromToolResult } from "./tools/mcp-content.ts"
@@ -69,6 +69,7 @@ const make = Effect.gen(function* () {
     const { agent, session, model, processor, promptOps, bypassAgentCheck, messages } = input
     const { id: sessionID, permission = [] } = session
     const { id: messageID } = processor.message
+    const ids = { sessionID, messageID }
     const { asSchema, jsonSchema, tool } = yield* Effect.promise(() => import("ai"))
     const bridge = yield* EffectBridge.make()
     const truncate = (text: string) => truncation.output(text, {}, agent)
@@ -96,12 +97,6 @@ const make = Effect.gen(function* () {
           ),
       }
     }
-
-    /** Gives files their place in the message. */
-    const complete = <R extends { readonly attachments?: ReadonlyArray<Attachment> | undefined }>(result: R) => ({
-      ...result,
-      attachments: result.attachments?.map((file) => ({ ...file, id: PartID.ascending(), sessionID, messageID })),
-    })
 
     const tools: ToolSet = {}
     const add = (
@@ -135,7 +130,7 @@ const make = Effect.gen(function* () {
         ToolJsonSchema.fromTool(each),
         Effect.fnUntraced(function* ({ args, context, before, after }) {
           yield* before
-          const output = complete(yield* each.execute(args, context))
+          const output = placeFiles(yield* each.execute(args, context), ids)
           yield* after(output)
           return output
         }),
@@ -152,7 +147,7 @@ const make = Effect.gen(function* () {
             const { request, run } = yield* prepare(args)
             yield* before
             yield* context.ask(request)
-            const output = complete(yield* run(context))
+            const output = placeFiles(yield* run(context), ids)
             yield* after(output)
             return output
           }),
@@ -194,13 +189,10 @@ const make = Effect.gen(function* () {
           const { content, metadata } = result as CallToolResult
           const { texts, attachments } = fromToolResult(content)
           const { content: output, ...spill } = yield* truncate(texts.join("\n\n"))
-          return complete({
-            title: "",
-            metadata: { ...(isRecord(metadata) && metadata), ...spill },
-            output,
-            attachments,
-            content,
-          })
+          return placeFiles(
+            { title: "", metadata: { ...(isRecord(metadata) && metadata), ...spill }, output, attachments, content },
+            ids,
+          )
         }),
       )
     }

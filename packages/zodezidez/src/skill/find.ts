@@ -4,6 +4,7 @@ import { dirname, join, resolve } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { errorMessage } from "@zodezidez/core/util/error-format"
+import { expandHome } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
@@ -59,7 +60,7 @@ const inOutsideFolders = Effect.fnUntraced(function* ({ directory, worktree }: I
 const inConfiguredFolders = Effect.fnUntraced(function* (paths: ReadonlyArray<string>, directory: string) {
   const fs = yield* FSUtil.Service
   const { home } = yield* Global.Service
-  const folders = paths.map((path) => (path.startsWith("~/") ? join(home, path.slice(2)) : resolve(directory, path)))
+  const folders = paths.map((path) => resolve(directory, expandHome(path, home)))
   const existing = yield* Effect.filter(folders, (path) =>
     Effect.tap(fs.isDir(path), (exists) =>
       exists ? Effect.void : Effect.logWarning("skill path not found", { path }),

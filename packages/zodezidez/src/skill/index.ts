@@ -101,7 +101,7 @@ const read = Effect.fnUntraced(function* (location: string) {
 type Services =
   Config.Service | Discovery.Service | EventV2Bridge.Service | FSUtil.Service | Global.Service | RuntimeFlags.Service
 
-export const make = Effect.gen(function* () {
+const make = Effect.gen(function* () {
   const services = Context.pick(
     Config.Service,
     Discovery.Service,

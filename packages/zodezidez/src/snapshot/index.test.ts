@@ -147,6 +147,10 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
         ["app/large", "modified", 5_000_001, 1, ""],
         ["app/link", "modified", 1, 1, `${heading("app/link")}@@ -1 +0,0 @@\n-x${noEnd}@@ -0,0 +1 @@\n+kept${noEnd}`],
       ])
+      write({ "app/later": "" })
+      const { files } = yield* snapshot.patch(from!, to)
+      expect(files).toEqual(changes.map(({ file }) => `${path}/${file}`))
+      rmSync(join(path, "app/later"))
       expect(yield* snapshot.diff(from!)).toMatch(/^diff --git .*\n-1\n\+one\n.*\n\+kept\n[^\n]+$/s)
       const target = join(path, "written")
       expect([

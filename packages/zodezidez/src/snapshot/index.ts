@@ -32,8 +32,8 @@ export interface Interface {
   readonly cleanup: () => Effect.Effect<void>
   /** Takes a snapshot; none without version control, or when the configuration doesn't want any. */
   readonly track: () => Effect.Effect<string | undefined>
-  /** Which files below the instance's directory changed since a snapshot. */
-  readonly patch: (hash: string) => Effect.Effect<Patch>
+  /** Which files below the instance's directory changed since a snapshot, up to another one or to this moment. */
+  readonly patch: (hash: string, until?: string) => Effect.Effect<Patch>
   /** Puts every file below the instance's directory back. Those that the snapshot doesn't have stay. */
   readonly restore: (hash: string) => Effect.Effect<void>
   /** Puts files back to what they were before the first patch that names them, and deletes those that were not there. */
@@ -136,10 +136,7 @@ const make = Effect.gen(function* () {
   })
   /** A turn is summed up after each of its steps, and few of them change files. */
   const comparisons = yield* Cache.makeWith(
-    (key: string) => {
-      const [from, to] = JSON.parse(key) as [string, string]
-      return compare(from, to)
-    },
+    ([from, to]: readonly [from: string, to: string, directory: string]) => compare(from, to),
     { capacity: 10, timeToLive: (exit) => (Exit.isSuccess(exit) ? "1 minute" : 0) },
   )
 
@@ -164,11 +161,12 @@ const make = Effect.gen(function* () {
       Effect.catch((error) => Effect.as(Effect.logWarning("failed to take snapshot", { error }), undefined)),
     ),
 
-    patch: Effect.fn("Snapshot.patch")((hash) =>
+    patch: Effect.fn("Snapshot.patch")((hash, until) =>
       Effect.gen(function* () {
         const from = yield* treeOf(hash)
         const { repository } = yield* findRepository
-        const files = yield* changedFiles({ repository, from, to: yield* capture(repository) })
+        const to = yield* until === undefined ? capture(repository) : treeOf(until)
+        const files = yield* changedFiles({ repository, from, to })
         return { hash, files: files.map((path) => absolutePath(repository.worktree, path)) }
       }).pipe(
         Effect.catch((error) =>
@@ -217,7 +215,7 @@ const make = Effect.gen(function* () {
 
     diffFull: Effect.fn("Snapshot.diffFull")((from, to) =>
       InstanceState.directory.pipe(
-        Effect.flatMap((directory) => Cache.get(comparisons, JSON.stringify([from, to, directory]))),
+        Effect.flatMap((directory) => Cache.get(comparisons, [from, to, directory])),
         Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { from, to, error }), [])),
       ),
     ),

@@ -1,5 +1,6 @@
 // Takes a window of lines out of a file that is read piece by piece. Only what is shown is kept, however long the file
 // or a line of it is.
+import { head } from "@zodezidez/core/util/cut"
 
 export const DEFAULT_READ_LIMIT = 2000
 export const MAX_LINE_LENGTH = 2000
@@ -23,10 +24,7 @@ export interface Window {
 const keptLength = MAX_LINE_LENGTH + 2
 
 const shorten = (line: string) =>
-  line.length <= MAX_LINE_LENGTH
-    ? line
-    : // The cut must not leave half of a surrogate pair.
-      line.slice(0, MAX_LINE_LENGTH).replace(/[\uD800-\uDBFF]$/, "") + MAX_LINE_SUFFIX
+  line.length <= MAX_LINE_LENGTH ? line : head(line, MAX_LINE_LENGTH) + MAX_LINE_SUFFIX
 
 export const lineReader = (offset: number, limit: number) => {
   const raw: Array<string> = []

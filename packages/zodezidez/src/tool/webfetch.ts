@@ -1,6 +1,7 @@
 // The tool that reads one web page or file by its address.
 import { Effect, Schema, Stream } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
+import { isImageAttachment } from "../util/media.ts"
 import * as Tool from "./tool.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
@@ -58,10 +59,6 @@ const read = Effect.fnUntraced(function* ({ headers, stream }: HttpClientRespons
 
 const mediaType = (contentType: string) => contentType.split(";")[0]!.trim().toLowerCase()
 
-/** Pictures that a model can look at. The others are drawings as text. */
-const isPicture = (type: string) =>
-  type.startsWith("image/") && type !== "image/svg+xml" && type !== "image/vnd.fastbidsheet"
-
 const convert = (text: string, contentType: string, format: Format): Effect.Effect<string, Error> => {
   if (format === "html" || !contentType.toLowerCase().includes("text/html")) return Effect.succeed(text)
   return Effect.flatMap(
@@ -94,7 +91,7 @@ export const WebFetchTool = Tool.define(
       const contentType = response.headers["content-type"] ?? ""
       const title = `${url} (${contentType})`
       const mime = mediaType(contentType)
-      if (isPicture(mime)) {
+      if (isImageAttachment(mime)) {
         const picture = { type: "file" as const, mime, url: `data:${mime};base64,${body.toString("base64")}` }
         return { title, output: "Image fetched successfully", metadata: {}, attachments: [picture] }
       }

@@ -1,6 +1,7 @@
 // What a custom loader is: it looks at a provider before the registry takes it in, and says whether the provider works
 // without further set-up, which options it needs, and how its models are taken from the SDK object.
 
+import { own } from "@zodezidez/core/util/merge"
 import type * as Credential from "../../auth/credential.ts"
 import type * as Config from "../../config/config.ts"
 import type { Variables } from "../../env/index.ts"
@@ -36,5 +37,4 @@ export const first = (...values: ReadonlyArray<unknown>): string | undefined =>
 
 export const apiCredential = ({ credential }: Setup) => (credential?.type === "api" ? credential : undefined)
 
-export const configured = ({ config }: Setup, id: string): Options =>
-  config.provider && Object.hasOwn(config.provider, id) ? (config.provider[id]?.options ?? {}) : {}
+export const configured = ({ config }: Setup, id: string): Options => own(config.provider, id)?.options ?? {}

@@ -2,6 +2,7 @@
 // the provider's time limits. Models of one provider share the object when their options are the same.
 import * as Npm from "@zodezidez/core/npm"
 import * as Hash from "@zodezidez/core/util/hash"
+import { own } from "@zodezidez/core/util/merge"
 import { Schema } from "effect"
 import type { Variables } from "../../env/index.ts"
 import { googleVertexAnthropicBaseURL } from "../loader/vertex.ts"
@@ -26,7 +27,7 @@ const versions = new Map([["@jerome-benoit/sap-ai-provider", "4.9.1"]])
 export const resolveSDK = async (model: Model, registry: Registry, env: Variables): Promise<SDK> => {
   const { providerID, api } = model
   try {
-    const provider = Object.hasOwn(registry.providers, providerID) ? registry.providers[providerID] : undefined
+    const provider = own(registry.providers, providerID)
     if (!provider) throw new Error("The provider is not in the registry")
     const options = prepareOptions(provider, model, registry, env)
     const key = Hash.fast(JSON.stringify({ providerID, npm: api.npm, options }))
@@ -70,10 +71,7 @@ export const prepareOptions = (
 
 /** Placeholders without a value stay as they are. */
 const fillIn = (address: string, vars: Readonly<Record<string, string>>, env: Variables) =>
-  address.replace(
-    /\$\{([^}]+)\}/g,
-    (placeholder, name: string) => (Object.hasOwn(vars, name) ? vars[name] : env[name]) ?? placeholder,
-  )
+  address.replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => own(vars, name) ?? env[name] ?? placeholder)
 
 const factory = async (name: string): Promise<Factory> => {
   const bundled = BUNDLED_PROVIDERS.get(name)

@@ -3,6 +3,7 @@
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { isMedia } from "../../util/media.ts"
 import { isPrompt } from "../history.ts"
+import { attachedNote } from "../model-messages.ts"
 import type { NewPart } from "../session.ts"
 
 /**
@@ -20,9 +21,7 @@ export const replayed = ({ parts }: SessionV1.WithParts): ReadonlyArray<NewPart>
   parts
     .filter(({ type }) => type !== "compaction")
     .map(({ id: _, ...part }) =>
-      part.type === "file" && isMedia(part.mime)
-        ? { type: "text", text: `[Attached ${part.mime}: ${part.filename ?? "file"}]` }
-        : part,
+      part.type === "file" && isMedia(part.mime) ? { type: "text", text: attachedNote(part) } : part,
     )
 
 const CONTINUE = "Continue if you have next steps, or stop and ask for clarification if you are unsure how to proceed."

@@ -3,6 +3,16 @@
 import type { TextStreamPart, ToolSet } from "ai"
 
 type Part = TextStreamPart<ToolSet>
+type Execute = NonNullable<ToolSet[string]["execute"]>
+
+/** The same tools with another `execute`. Those that the provider runs have none. */
+export const mapExecute = (tools: ToolSet, change: (execute: Execute, name: string) => Execute): ToolSet =>
+  Object.fromEntries(
+    Object.entries(tools).map(([name, tool]) => [
+      name,
+      tool.execute ? { ...tool, execute: change(tool.execute, name) } : tool,
+    ]),
+  )
 
 interface Call {
   /** The reader has dealt with the call. */
@@ -22,25 +32,18 @@ export class ToolRuns {
 
   /** The same tools, which wait for the reader. */
   wrap(tools: ToolSet): ToolSet {
-    return Object.fromEntries(
-      Object.entries(tools).map(([toolName, tool]) => {
-        const { execute } = tool
-        if (!execute) return [toolName, tool]
-        const start: typeof execute = async (input, options) => {
-          const { toolCallId, abortSignal } = options
-          const call = this.#call(toolCallId)
-          await Promise.race([call.seen.promise, rejectOnAbort(abortSignal)])
-          const running = Promise.try(() => execute(input, options))
-          const about = { toolCallId, toolName, input, dynamic: true as const }
-          call.result = running.then(
-            (output): Part => ({ type: "tool-result", ...about, output }),
-            (error): Part => ({ type: "tool-error", ...about, error }),
-          )
-          return running
-        }
-        return [toolName, { ...tool, execute: start }]
-      }),
-    )
+    return mapExecute(tools, (execute, toolName) => async (input, options) => {
+      const { toolCallId, abortSignal } = options
+      const call = this.#call(toolCallId)
+      await Promise.race([call.seen.promise, rejectOnAbort(abortSignal)])
+      const running = Promise.try(() => execute(input, options))
+      const about = { toolCallId, toolName, input, dynamic: true as const }
+      call.result = running.then(
+        (output): Part => ({ type: "tool-result", ...about, output }),
+        (error): Part => ({ type: "tool-error", ...about, error }),
+      )
+      return running
+    })
   }
 
   /**

@@ -7,6 +7,7 @@ import { Deferred, Effect } from "effect"
 import { closeToolPart } from "../interrupted.ts"
 import type { ToolOutput } from "../processor.ts"
 import type * as Session from "../session.ts"
+import { completedState, failedState } from "./tool-output.ts"
 
 interface Entry {
   readonly partID: SessionV1.PartID
@@ -86,26 +87,12 @@ export const make = (session: Session.Interface, message: Pick<SessionV1.Assista
     }),
 
     completeToolCall: Effect.fn("SessionProcessor.completeToolCall")(function* (callID: string, output: ToolOutput) {
-      yield* finish(callID, ({ input, time }, end) => ({
-        status: "completed",
-        input,
-        output: output.output,
-        metadata: output.metadata,
-        title: output.title,
-        time: { start: time.start, end },
-        ...(output.attachments?.length && { attachments: output.attachments }),
-      }))
+      yield* finish(callID, (running, end) => completedState(running, output, end))
     }),
 
     /** Tells whether the call was still running. */
     failToolCall: Effect.fn("SessionProcessor.failToolCall")((callID: string, error: unknown) =>
-      finish(callID, ({ input, metadata, time }, end) => ({
-        status: "error",
-        input,
-        error: errorMessage(error),
-        ...(metadata && { metadata }),
-        time: { start: time.start, end },
-      })),
+      finish(callID, (running, end) => failedState(running, errorMessage(error), end)),
     ),
 
     /** For calls whose parts are gone. */

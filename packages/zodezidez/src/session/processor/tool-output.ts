@@ -3,6 +3,7 @@ import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Schema } from "effect"
+import type { Attachment } from "../../tool/tool.ts"
 import type { ToolOutput } from "../processor.ts"
 
 type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
@@ -27,6 +28,38 @@ export const toolResultOutput = ({ name, result }: Event<"tool-result">): ToolOu
     output: typeof value === "string" ? value : (JSON.stringify(value) ?? ""),
   }
 }
+
+/** Gives the files of a result their place in a message. */
+export const placeFiles = <R extends { readonly attachments?: ReadonlyArray<Attachment> | undefined }>(
+  result: R,
+  message: Pick<SessionV1.FilePart, "sessionID" | "messageID">,
+) => ({
+  ...result,
+  attachments: result.attachments?.map((file) => ({ ...file, ...message, id: SessionV1.PartID.ascending() })),
+})
+
+/** The end of a call that has worked. */
+export const completedState = (
+  { input, time: { start } }: SessionV1.ToolStateRunning,
+  { title, metadata, output, attachments = [] }: ToolOutput,
+  end: number,
+): SessionV1.ToolStateCompleted => ({
+  status: "completed",
+  ...{ input, output, metadata, title },
+  time: { start, end },
+  ...(attachments.length > 0 && { attachments }),
+})
+
+export const failedState = (
+  { input, metadata, time: { start } }: SessionV1.ToolStateRunning,
+  error: string,
+  end: number,
+): SessionV1.ToolStateError => ({
+  status: "error",
+  ...{ input, error },
+  ...(metadata && { metadata }),
+  time: { start, end },
+})
 
 export const omittedNote = (count: number) =>
   count === 0

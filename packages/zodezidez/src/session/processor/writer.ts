@@ -1,5 +1,4 @@
 // Writes the events of a model call down as the parts of its message.
-
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
@@ -68,7 +67,7 @@ export const make = Effect.fnUntraced(function* (services: Services, message: Li
     const before = snapshot
     snapshot = undefined
     if (!before || before === current) return
-    const { hash, files } = yield* snapshots.patch(before)
+    const { hash, files } = yield* snapshots.patch(before, current)
     if (files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, files })
   })
 
@@ -91,7 +90,7 @@ export const make = Effect.fnUntraced(function* (services: Services, message: Li
     yield* store()
     yield* storePatch(current)
     const summarize = summaries.summarize({ sessionID, messageID: message.parentID })
-    yield* Effect.forkIn(Effect.ignoreCause(summarize), scope)
+    yield* Effect.forkIn(Effect.ignoreCause(summarize, { log: "Warn", message: "failed to summarize turn" }), scope)
   })
 
   const assertToolsAllowed = (name: string) =>
@@ -177,7 +176,6 @@ export const make = Effect.fnUntraced(function* (services: Services, message: Li
 
   return {
     write,
-    store,
     updateToolCall: calls.updateToolCall,
     completeToolCall: calls.completeToolCall,
     /** The user has refused something that a tool asked for. */

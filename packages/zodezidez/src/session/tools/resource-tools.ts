@@ -39,7 +39,6 @@ export interface ResourceTool {
   readonly schema: Readonly<Record<string, unknown>>
   readonly prepare: (args: unknown) => Effect.Effect<
     {
-      readonly args: Arguments
       readonly request: PermissionRequest
       readonly run: (context: ToolContext) => Effect.Effect<ToolExecuteResult, Error>
     },
@@ -118,7 +117,7 @@ const listing = <E extends Entry>({ mcp, truncate }: Services, kind: Listing<E>)
         output: result.content,
       }
     })
-    return { args, request: { permission: "read", patterns, always: patterns, metadata: named }, run }
+    return { request: { permission: "read", patterns, always: patterns, metadata: named }, run }
   }),
 })
 
@@ -163,7 +162,7 @@ const reading = ({ mcp, truncate }: Services): ResourceTool => ({
       patterns: [`mcp:${server}:${uri}`],
       always: [`mcp:${server}:*`],
     }
-    return { args, request, run }
+    return { request, run }
   }),
 })
 

@@ -46,7 +46,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
   const runStep = yield* Step.make
   const runSubtask = yield* Subtask.make(choice, promptOps)
   const scope = yield* Effect.scope
-  const inBackground = (task: Effect.Effect<unknown, unknown>) => Effect.forkIn(Effect.ignoreCause(task), scope)
+  const inBackground = (task: Effect.Effect<unknown, unknown>, failure: string) =>
+    Effect.forkIn(Effect.ignoreCause(task, { log: "Error", message: failure }), scope)
 
   /** The newest answer; for a session without one, its newest message. */
   const lastAssistant = Effect.fnUntraced(function* (sessionID: SessionID) {
@@ -86,7 +87,9 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     }
 
     run.step++
-    if (run.step === 1) yield* inBackground(ensureTitle({ session, model: user.model, history }))
+    if (run.step === 1) {
+      yield* inBackground(ensureTitle({ session, model: user.model, history }), "failed to generate title")
+    }
     const model = yield* choice.getModel(user.model, sessionID)
 
     const task = tasks.at(-1)
@@ -138,7 +141,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       // However it ends, nothing that was begun stays open.
       const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
       while ((yield* Effect.onError(pass(run), close)) === "continue");
-      yield* inBackground(compaction.prune({ sessionID }))
+      yield* inBackground(compaction.prune({ sessionID }), "failed to prune tool outputs")
       const last = yield* lastAssistant(sessionID)
       ended = last.info.id
       return last

@@ -98,7 +98,7 @@ export const make = Effect.gen(function* () {
     }
     if (step.number === 1) {
       const summarize = summaries.summarize({ sessionID, messageID: user.id })
-      yield* Effect.forkIn(Effect.ignoreCause(summarize), scope)
+      yield* Effect.forkIn(Effect.ignoreCause(summarize, { log: "Warn", message: "failed to summarize turn" }), scope)
     }
     yield* plugin.trigger("experimental.chat.messages.transform", {}, { messages: history as never })
     const { system, messages } = yield* gather({ ...step, history })

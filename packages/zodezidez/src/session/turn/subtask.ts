@@ -7,6 +7,7 @@ import * as Plugin from "../../plugin/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
 import type { ToolExecuteResult } from "../../tool/tool.ts"
+import { completedState, failedState, placeFiles } from "../processor/tool-output.ts"
 import * as Session from "../session.ts"
 import { withSessionLock } from "../session-lock.ts"
 import type { Answer } from "./answer.ts"
@@ -68,23 +69,9 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       if (call.state.status === "running") yield* update(settle(call.state, Date.now()))
     }, Effect.uninterruptible)
 
-    const fail = (error: string) =>
-      finish(({ input, metadata, time: { start } }, end) => ({
-        status: "error",
-        input,
-        error,
-        ...(metadata && { metadata }),
-        time: { start, end },
-      }))
-    const complete = ({ title, metadata, output, attachments }: ToolExecuteResult) =>
-      finish(({ input, time: { start } }, end) => ({
-        status: "completed",
-        ...{ input, title, metadata, output },
-        time: { start, end },
-        ...(attachments && {
-          attachments: attachments.map((file) => ({ ...file, ...ids, id: V1.PartID.ascending() })),
-        }),
-      }))
+    const fail = (error: string) => finish((running, end) => failedState(running, error, end))
+    const complete = (result: ToolExecuteResult) =>
+      finish((running, end) => completedState(running, placeFiles(result, ids), end))
 
     const execute = Effect.fnUntraced(function* (abort: AbortSignal, ruleset: Permission.Ruleset) {
       const { callID } = call

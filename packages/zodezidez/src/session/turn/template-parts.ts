@@ -1,8 +1,9 @@
 // Finds what a text refers to with `@`: files, directories and agents.
-import { join, resolve } from "node:path"
+import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
+import { expandHome } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import * as Agent from "../../agent/agent.ts"
 import * as ConfigMarkdown from "../../config/markdown.ts"
@@ -17,7 +18,7 @@ export const make = Effect.gen(function* () {
   /** A file goes before an agent of the same name. */
   const look = Effect.fnUntraced(function* (name: string): Effect.fn.Return<PartInput | undefined> {
     const { worktree } = yield* InstanceState.context
-    const path = name.startsWith("~/") ? join(home, name.slice(2)) : resolve(worktree, name)
+    const path = resolve(worktree, expandHome(name, home))
     const info = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
     if (info) {
       const mime = info.type === "Directory" ? "application/x-directory" : "text/plain"

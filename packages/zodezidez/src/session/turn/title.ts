@@ -1,4 +1,5 @@
 // Gives a new session a title in the words of a small model.
+import { head } from "@zodezidez/core/util/cut"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import type { ModelMessage } from "ai"
@@ -32,8 +33,7 @@ export const titleOf = (answer: string): string | undefined => {
     .map((each) => each.trim())
     .find((each) => each !== "")
   if (!line || line.length <= MAX_LENGTH) return line
-  // The cut must not leave half of a surrogate pair.
-  return `${line.slice(0, MAX_LENGTH - 3).replace(/[\uD800-\uDBFF]$/, "")}...`
+  return `${head(line, MAX_LENGTH - 3)}...`
 }
 
 /** Something that the user has written or attached, not only what the engine has added. */
@@ -58,14 +58,11 @@ export const make = Effect.gen(function* () {
     )
   })
 
-  const store = Effect.fnUntraced(
-    function* (sessionID: SessionID, title: string) {
-      // The user may have named the session meanwhile.
-      const { title: current } = yield* sessions.get(sessionID)
-      if (Session.isDefaultTitle(current)) yield* sessions.setTitle({ sessionID, title })
-    },
-    Effect.catchCause((cause) => Effect.logError("failed to generate title", cause)),
-  )
+  const store = Effect.fnUntraced(function* (sessionID: SessionID, title: string) {
+    // The user may have named the session meanwhile.
+    const { title: current } = yield* sessions.get(sessionID)
+    if (Session.isDefaultTitle(current)) yield* sessions.setTitle({ sessionID, title })
+  })
 
   /** Does nothing for a session that has a title, and where the user has said more than one thing. */
   return Effect.fn("SessionPrompt.ensureTitle")(function* ({ session, model: used, history }: Input) {

@@ -1,6 +1,7 @@
 // Takes in what a command writes. It keeps the end in memory for the model, a smaller end to show while the command
 // runs, and, once there is more than the model may read, everything in a file.
 import * as FSUtil from "@zodezidez/core/fs-util"
+import { tail } from "@zodezidez/core/util/cut"
 import { Effect, type FileSystem } from "effect"
 import { shorten } from "../shorten.ts"
 import * as Truncate from "../truncate.ts"
@@ -11,10 +12,7 @@ const maximumFileSize = 100_000_000
 
 /** The end of a text that is too long to show. */
 export const previewOf = (text: string) =>
-  text.length <= MAX_METADATA_LENGTH
-    ? text
-    : // The cut must not leave half of a surrogate pair.
-      `...\n\n${text.slice(-MAX_METADATA_LENGTH).replace(/^[\uDC00-\uDFFF]/, "")}`
+  text.length <= MAX_METADATA_LENGTH ? text : `...\n\n${tail(text, MAX_METADATA_LENGTH)}`
 
 /** The last bytes of a text, from the start of a character on. */
 const lastBytes = (text: string, count: number) => {

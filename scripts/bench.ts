@@ -11,7 +11,7 @@ usePrivateHome(home)
 
 const [filter = ""] = process.argv.slice(2)
 try {
-  for (const file of globSync("packages/*/src/**/*.bench.ts", { cwd: root }).toSorted()) {
+  for (const file of globSync(["packages/*/bench/*.bench.ts", "src/*/bench/*.bench.ts"], { cwd: root }).toSorted()) {
     if (!file.includes(filter)) continue
     console.log(file)
     const { bench } = (await import(join(root, file))) as { bench: () => Promise<ReadonlyArray<string>> }

@@ -2,7 +2,9 @@
 import { Context, Effect, Layer } from "effect"
 import * as LayerNode from "./effect/layer-node.ts"
 import type * as Location from "./location.ts"
-import type { LocationServices, LocationServicesError } from "./location-services.ts"
+import type { LocationServices, LocationServicesError } from "./location-service-list.ts"
+
+export { Keep } from "./location/keep.ts"
 
 export interface Interface {
   /**
@@ -17,14 +19,6 @@ export interface Interface {
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/example/LocationServiceMap") {}
 
 export const node = LayerNode.unbound(Service, "global")
-
-/**
- * For a service of a location that has work under way while no task asks for it: the location's services stay until the
- * resulting effect is run, or the location is invalidated. Does nothing for services that stand outside a map.
- */
-export const Keep = Context.Reference<Effect.Effect<Effect.Effect<void>>>("@zodezidez/KeepLocationServices", {
-  defaultValue: () => Effect.succeed(Effect.void),
-})
 
 export const get = (reference: Location.Ref) =>
   Layer.unwrap(Effect.map(Effect.service(Service), (map) => map.get(reference)))

@@ -20,15 +20,16 @@ let sources = 0
 const newSource = (answer: unknown, traits: Partial<ModelFeed.Settings> = {}) => {
   const before = new Set(readdirSync(Global.Path.cache))
   const seen = { requests: 0, events: 0, log: [] as Array<unknown> }
-  const source = { answer, seen }
+  const source = { answer, seen, headers: {} }
   const http = HttpClient.make((request) =>
     Effect.sync(() => {
       seen.requests++
-      const { answer } = source
+      const { answer, headers } = source
       return HttpClientResponse.fromWeb(
         request,
         new Response(typeof answer === "string" ? answer : JSON.stringify(answer), {
           status: answer === undefined ? 404 : 200,
+          headers,
         }),
       )
     }),
@@ -67,6 +68,23 @@ it.live("a start after the first needs no request, and an unchanged answer leave
     yield* source.start((feed) => feed.refresh(true))
     expect(statSync(source.file()).mtimeMs).toBe(written)
     expect(source.seen.events).toBeGreaterThan(events)
+  }),
+)
+
+it.live("an answer marked no-store serves its own run and leaves no file for the next", () =>
+  Effect.gen(function* () {
+    const source = newSource(provider("a"))
+    yield* source.start((feed) => feed.get())
+    const file = source.file()
+
+    Object.assign(source, { answer: provider("b"), headers: { "cache-control": "no-store" } })
+    expect(yield* source.start((feed) => Effect.andThen(feed.refresh(true), feed.get()))).toEqual(provider("b"))
+    expect(existsSync(file)).toBe(false)
+
+    source.answer = provider("c")
+    source.seen.requests = 0
+    expect(yield* source.start((feed) => Effect.andThen(feed.refresh(), feed.get()))).toEqual(provider("c"))
+    expect([source.seen.requests, existsSync(file)]).toEqual([1, false])
   }),
 )
 

@@ -1,5 +1,6 @@
 // The catalogue of providers and models that the server starts from. The last good answer of its source lies in a file
 // that all servers of the user share, so that a start needs no network; it is fetched anew in the background.
+// An answer marked "no-store" is kept in memory only.
 import { join } from "node:path"
 import * as Event from "@zodezidez/schema/model-feed-event"
 import { Clock, Context, Effect, Layer, Option, Schedule } from "effect"
@@ -16,9 +17,9 @@ import { type Catalogue, makeSource, usableProviders } from "./model-feed/source
 import * as AppProcess from "./process.ts"
 import * as EffectFlock from "./util/effect-flock.ts"
 import { withTransientReadRetry } from "./util/effect-http-client.ts"
-import { writeAtomic } from "./util/file-update.ts"
 import * as Hash from "./util/hash.ts"
 import { isPlainObject } from "./util/merge.ts"
+import { writeAtomic } from "./util/write-atomic.ts"
 
 export { Refreshed } from "@zodezidez/schema/model-feed-event"
 export { CatalogModelStatus, Model, Provider } from "./model-feed/record.ts"
@@ -79,21 +80,29 @@ const make = Effect.fnUntraced(function* (given?: Settings) {
   const exclusively = flock.withLock(`model-feed:${file}`)
   const userAgent = `zodezidez/${InstallationChannel}/${InstallationVersion}/${client}`
 
+  let unstored: { readonly catalogue: Catalogue; readonly time: number } | undefined
+
   const readShared = fs.readJson(file).pipe(
     Effect.map((document) => (source?.read ?? usableProviders)(document)),
     Effect.tapErrorTag("FileSystemError", () => Effect.ignore(fs.remove(file, { force: true }))),
     Effect.orElseSucceed((): Catalogue => ({})),
   )
 
+  const readLast = Effect.suspend(() => (unstored ? Effect.succeed(unstored.catalogue) : readShared))
+
   const fetchCatalogue = Effect.fn("ModelFeed.fetchApi")(function* ({ url, read }: NonNullable<typeof source>) {
     const response = yield* http.get(url, { headers: { "user-agent": userAgent } })
     const { buffer, truncated } = yield* AppProcess.collectStream(response.stream, maximumBytes)
     const catalogue = yield* Effect.try(() => read(truncated ? undefined : JSON.parse(buffer.toString())))
-    return isFilled(catalogue) ? catalogue : yield* Effect.fail(new Error("The answer holds no providers"))
+    if (!isFilled(catalogue)) return yield* Effect.fail(new Error("The answer holds no providers"))
+    return { catalogue, mayStore: !/\bno-store\b/i.test(response.headers["cache-control"] ?? "") }
   }, Effect.timeout("10 seconds"))
 
   const fetchAndWrite = Effect.fn("ModelFeed.fetchAndWrite")(function* (from: NonNullable<typeof source>) {
-    const catalogue = yield* fetchCatalogue(from)
+    const { catalogue, mayStore } = yield* fetchCatalogue(from)
+    unstored = mayStore ? undefined : { catalogue, time: yield* Clock.currentTimeMillis }
+    // The next start must not take an older answer for this one.
+    if (!mayStore) return yield* Effect.as(fs.remove(file, { force: true }), catalogue)
     const text = JSON.stringify(catalogue)
     // An unchanged file keeps its age.
     if (text !== (yield* fs.readFileStringSafe(file))) {
@@ -108,13 +117,13 @@ const make = Effect.fnUntraced(function* (given?: Settings) {
       const document = yield* Effect.option(fs.readJson(wanted.file))
       if (Option.isSome(document) && isPlainObject(document.value)) return document.value as Catalogue
     }
-    const shared = yield* readShared
+    const shared = yield* readLast
     if (isFilled(shared)) return shared
     if (snapshot && !source?.isOwn) return snapshot
     if (!source || !wanted.fetch) return {}
     return yield* Effect.gen(function* () {
       // The background task, or another process, may have fetched it while this one waited.
-      const written = yield* readShared
+      const written = yield* readLast
       return isFilled(written) ? written : yield* fetchAndWrite(source)
     }).pipe(
       exclusively,
@@ -124,8 +133,9 @@ const make = Effect.fnUntraced(function* (given?: Settings) {
   const [catalogue, invalidate] = yield* Effect.cachedInvalidateWithTTL(populate(), Number.POSITIVE_INFINITY)
 
   const isFresh = Effect.gen(function* () {
-    const { mtime } = yield* fs.stat(file)
     const now = yield* Clock.currentTimeMillis
+    if (unstored) return now - unstored.time < freshMs
+    const { mtime } = yield* fs.stat(file)
     return Option.exists(mtime, (time) => now - time.getTime() < freshMs)
   }).pipe(Effect.orElseSucceed(() => false))
 

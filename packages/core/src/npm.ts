@@ -10,7 +10,7 @@ import * as LayerNode from "./effect/layer-node.ts"
 import { makeRuntime } from "./effect/runtime.ts"
 import * as FSUtil from "./fs-util.ts"
 import * as Global from "./global.ts"
-import * as NpmTree from "./npm-tree.ts"
+import * as NpmTree from "./npm/tree.ts"
 import * as EffectFlock from "./util/effect-flock.ts"
 import { contains } from "./util/path.ts"
 

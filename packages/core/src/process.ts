@@ -4,7 +4,7 @@ import { Context, type Duration, Effect, Layer, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { makeGlobalNode } from "./effect/app-node.ts"
 import { serviceUse } from "./effect/service-use.ts"
-import * as ProcessSpawner from "./process-spawner.ts"
+import * as ProcessSpawner from "./process/spawner.ts"
 
 export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
   command: Schema.String,

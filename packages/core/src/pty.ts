@@ -5,8 +5,8 @@ import { Context, Effect, FiberSet, Layer, Schema } from "effect"
 import * as Config from "./config.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
 import * as Event from "./event.ts"
+import { Keep } from "./location/keep.ts"
 import * as Location from "./location.ts"
-import * as LocationServiceMap from "./location-service-map.ts"
 import { Output } from "./pty/output.ts"
 import type { Disposable, Process } from "./pty/process.ts"
 import { type Callbacks, type End, Subscriber } from "./pty/subscriber.ts"
@@ -92,7 +92,7 @@ const make = Effect.gen(function* () {
   const { directory } = location
   const options = { location }
   const inBackground = yield* FiberSet.makeRuntime()
-  const keepServices = yield* LocationServiceMap.Keep
+  const keepServices = yield* Keep
 
   const terminals = new Map<Schemas.ID, Terminal>()
   /** Oldest exit first. */

@@ -1,4 +1,5 @@
 // Every event that the server knows, in the inventories that its streams and its documentation are made from.
+
 import * as Catalog from "./catalog.ts"
 import * as CommandEvent from "./command-event.ts"
 import { inventory, latest } from "./event.ts"
@@ -10,6 +11,7 @@ import * as McpEvent from "./mcp-event.ts"
 import * as ModelFeedEvent from "./model-feed-event.ts"
 import * as Permission from "./permission.ts"
 import * as Project from "./project.ts"
+import * as ProjectDirectories from "./project-directories.ts"
 import * as Pty from "./pty.ts"
 import * as ServerEvent from "./server-event.ts"
 import * as SessionEvent from "./session-event.ts"
@@ -50,6 +52,7 @@ export const foundationDefinitions = inventory(
 export const featureDefinitions = inventory(
   FileSystem.Edited,
   ...Permission.Event.Definitions,
+  ...ProjectDirectories.Event.Definitions,
   ...FileWatcher.Event.Definitions,
   ...Pty.Event.Definitions,
 )

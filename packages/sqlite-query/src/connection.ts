@@ -4,7 +4,7 @@
 import { DatabaseSync, type DatabaseSyncOptions, type SQLInputValue, type StatementSync } from "node:sqlite"
 import { Context, Exit, Semaphore } from "effect"
 import * as SqlError from "effect/sql/SqlError"
-import type { Transaction } from "./transaction.ts"
+import type { Transaction } from "./open-transaction.ts"
 
 export type Rows<Row> = Exit.Exit<ReadonlyArray<Row>, SqlError.SqlError>
 

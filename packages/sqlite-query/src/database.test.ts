@@ -4,7 +4,7 @@ import { integer, sqliteTable, text, uniqueIndex } from "drizzle-orm/sqlite-core
 import { Effect, Tracer } from "effect"
 import * as Database from "./database.ts"
 import { QueryError } from "./errors.ts"
-import * as TestClient from "./test-client.ts"
+import * as TestClient from "./testing.ts"
 
 let now = 0
 

@@ -6,7 +6,7 @@ import { Effect } from "effect"
 import * as Database from "./database.ts"
 import { type LocalMigration, prepareSQLiteMigrationBackfill } from "./migration-table.ts"
 import { migrate } from "./migrator.ts"
-import * as TestClient from "./test-client.ts"
+import * as TestClient from "./testing.ts"
 
 const first = "20260127222353_first"
 const second = "20260211171708_second"

@@ -2,9 +2,19 @@
 // build one with placeholders and keep it.
 import { is, Param, Placeholder, type Query } from "drizzle-orm"
 import { Cause, Effect, Exit, type Fiber } from "effect"
+import type { Interface as Client } from "./client.ts"
 import { QueryError } from "./errors.ts"
-import type { EffectSQLiteSession } from "./session.ts"
 import { onConnection } from "./transaction.ts"
+
+/** Is told every statement before it runs. Parameters may hold secrets. */
+export interface Logger {
+  readonly logQuery: (query: string, params: ReadonlyArray<unknown>) => void
+}
+
+interface Session {
+  readonly client: Client
+  readonly logger: Logger
+}
 
 /** Values for the placeholders of a prepared query, by name. */
 export type Placeholders = Readonly<Record<string, unknown>>
@@ -21,13 +31,13 @@ export class Computed extends Placeholder {
 }
 
 export class SQLiteEffectPreparedQuery<Row> {
-  private readonly session: EffectSQLiteSession
+  private readonly session: Session
   private readonly query: Query
   private readonly map: ((values: Values) => Row) | undefined
   private readonly open: boolean
 
   /** Without a mapping, rows are the database's own records, keyed by column name. */
-  constructor(session: EffectSQLiteSession, query: Query, map?: (values: Values) => Row) {
+  constructor(session: Session, query: Query, map?: (values: Values) => Row) {
     this.session = session
     this.query = query
     this.map = map
@@ -102,7 +112,7 @@ const bind = (param: unknown, values: Placeholders): unknown => {
 /** Spans cost more than most statements, so they are made only when somebody collects them. */
 const traced = <A, E>(
   fiber: Fiber.Fiber<unknown, unknown>,
-  session: EffectSQLiteSession,
+  session: Session,
   sql: string,
   run: () => Effect.Effect<A, E>,
 ): Effect.Effect<A, E> => {

@@ -5,14 +5,9 @@ import { Context, Effect } from "effect"
 import type { SqlError } from "effect/sql/SqlError"
 import type { Interface as Client } from "./client.ts"
 import type { QueryError } from "./errors.ts"
-import { SQLiteEffectPreparedQuery } from "./prepared-query.ts"
+import { type Logger, SQLiteEffectPreparedQuery } from "./prepared-query.ts"
 import * as Selection from "./selection.ts"
 import * as Transaction from "./transaction.ts"
-
-/** Is told every statement before it runs. Parameters may hold secrets. */
-export interface Logger {
-  readonly logQuery: (query: string, params: ReadonlyArray<unknown>) => void
-}
 
 export class QueryLogger extends Context.Service<QueryLogger, Logger>()("@zodezidez/sqlite-query/QueryLogger") {}
 

@@ -2,7 +2,7 @@ import { expect, it } from "@effect/vitest"
 import { Context, Deferred, Effect, Exit, Fiber, type Layer } from "effect"
 import * as Database from "./database.ts"
 import { RollbackError } from "./errors.ts"
-import * as TestClient from "./test-client.ts"
+import * as TestClient from "./testing.ts"
 
 const open = Effect.gen(function* () {
   const db = yield* Database.makeWithDefaults()

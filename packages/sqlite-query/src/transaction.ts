@@ -1,24 +1,12 @@
 // Transactions on the one connection of a file: the outermost holds the connection's permit, those inside it are
 // savepoints. A task carries the transaction it runs in as a context entry, which the tasks it starts inherit.
+
 import { Context, Effect, Exit } from "effect"
 import * as SqlError from "effect/sql/SqlError"
 import type { SqliteConnection } from "./connection.ts"
+import { Transaction } from "./open-transaction.ts"
 
 export type Behavior = "deferred" | "immediate" | "exclusive"
-
-export class Transaction {
-  /** False once it has committed or rolled back; tasks that outlive it still carry it. */
-  open = true
-  /** What waits for the outermost commit, in the order in which it was asked for. */
-  readonly afterCommit: Array<Effect.Effect<void>> = []
-  readonly parent: Transaction | undefined
-  readonly depth: number
-
-  constructor(parent: Transaction | undefined) {
-    this.parent = parent
-    this.depth = parent === undefined ? 0 : parent.depth + 1
-  }
-}
 
 /**
  * The transaction in which a task's statements belong, if any. A task that outlived a savepoint goes on in the

@@ -9,9 +9,9 @@ import { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { DateTime, Effect, Layer, Schema } from "effect"
 import { describe, expect } from "vitest"
 import { type Frame, GlobalBus } from "./bus/global.ts"
+import type { InstanceContext } from "./effect/instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./effect/instance-ref.ts"
 import * as EventV2Bridge from "./event-v2-bridge.ts"
-import type { InstanceContext } from "./project/instance-context.ts"
 
 const Live = EventV2.define({ type: "test.live", schema: { value: Schema.Finite } })
 const session = SessionID.make("ses_1")

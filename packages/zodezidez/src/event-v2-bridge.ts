@@ -6,8 +6,8 @@ import { AbsolutePath } from "@zodezidez/schema/base"
 import type * as Location from "@zodezidez/schema/location"
 import { Context, Effect, Layer } from "effect"
 import { GlobalBus } from "./bus/global.ts"
+import type { InstanceContext } from "./effect/instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./effect/instance-ref.ts"
-import type { InstanceContext } from "./project/instance-context.ts"
 
 export class Service extends Context.Service<Service, EventV2.Interface>()("@zodezidez/EventV2Bridge") {}
 

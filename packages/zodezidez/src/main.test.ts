@@ -3,9 +3,9 @@ import { once } from "node:events"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { expect, it, onTestFinished, vi } from "vitest"
-import * as ModelServer from "./provider/testing-server.ts"
-import { isStep, told } from "./session/testing-chat.ts"
-import { folder } from "./util/testing.ts"
+import { isStep, told } from "./testing/chat.ts"
+import { folder } from "./testing/folder.ts"
+import * as ModelServer from "./testing/model-server.ts"
 
 const start = (...args: ReadonlyArray<string>) => {
   const child = spawn(process.execPath, [join(import.meta.dirname, "main.ts"), ...args], { stdio: "pipe" })

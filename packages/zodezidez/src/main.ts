@@ -1,4 +1,4 @@
-// What `npm start` runs: the server in the foreground, until it is told to stop.
+// What `npm run server` runs: the server in the foreground, until it is told to stop.
 import { enableCompileCache } from "node:module"
 import { join } from "node:path"
 import { parseArgs } from "node:util"
@@ -16,7 +16,7 @@ const readOptions = () => {
     if (!/^\d{1,5}$/.test(port) || Number(port) > 65_535) throw new Error(`Not a port: ${port}`)
     return { hostname, port: Number(port) }
   } catch (error) {
-    return fail(`${(error as Error).message}\nUsage: npm start -- [--hostname 127.0.0.1] [--port 4096]`)
+    return fail(`${(error as Error).message}\nUsage: npm run server -- [--hostname 127.0.0.1] [--port 4096]`)
   }
 }
 const options = readOptions()

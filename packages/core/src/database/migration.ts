@@ -2,18 +2,13 @@
 // had. Other processes may do the same to the same file, so every decision is made again inside the transaction that
 // acts on it.
 import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
-import type { QueryError } from "@zodezidez/sqlite-query/errors"
 import { eq, sql } from "drizzle-orm"
 import { Effect, Semaphore } from "effect"
-import { migrations } from "./migrations.ts"
+import { type Migration, migrations } from "./migrations.ts"
 import * as Schema from "./schema.gen.ts"
 import { MigrationTable } from "./sql.ts"
 
-export interface Migration {
-  /** The time of its creation, as 14 digits, and a name. */
-  readonly id: string
-  readonly up: (transaction: EffectSQLiteDatabase) => Effect.Effect<void, QueryError>
-}
+export type { Migration } from "./migrations.ts"
 
 const immediate = { behavior: "immediate" } as const
 const lock = Semaphore.makeUnsafe(1)

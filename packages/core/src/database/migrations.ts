@@ -1,7 +1,15 @@
 // Every change that the schema has been through, oldest first. Files in use record these identifiers, so neither they
 // nor what they do ever changes; a new migration goes to the end, beside the change of the table's declaration.
+
+import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
+import type { QueryError } from "@zodezidez/sqlite-query/errors"
 import { Effect } from "effect"
-import type { Migration } from "./migration.ts"
+
+export interface Migration {
+  /** The time of its creation, as 14 digits, and a name. */
+  readonly id: string
+  readonly up: (transaction: EffectSQLiteDatabase) => Effect.Effect<void, QueryError>
+}
 
 const migration = (id: string, ...statements: ReadonlyArray<string>): Migration => ({
   id,

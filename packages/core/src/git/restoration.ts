@@ -3,7 +3,7 @@
 import { posix } from "node:path"
 import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
-import type { FilePlan } from "../git.ts"
+import type { FilePlan } from "./contract.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
 import { batches, type Git, items, toInput } from "./runner.ts"

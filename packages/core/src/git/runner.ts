@@ -1,104 +1,22 @@
-// The one way in which the server runs Git. It keeps out what the server's surroundings and the user's settings would
-// change about a command: which repository it works on, what its paths mean, and what its patches look like.
+// The one way in which the server runs Git; `invocation.ts` says with which arguments and variables.
 import { ChildProcess } from "effect/process"
 import type * as AppProcess from "../process.ts"
+import { type InvocationOptions, invocation } from "./invocation.ts"
 
-export interface Options {
+export { batches, complaint, items, toInput } from "./invocation.ts"
+
+export interface Options extends InvocationOptions {
   /** Where to run; the worktree of `repository` when that is given. */
   readonly cwd?: string | undefined
-  /** Names the repository instead of looking for one from `cwd`. No hooks run in it. */
-  readonly repository?: { readonly gitDirectory: string; readonly worktree: string } | undefined
-  readonly env?: Readonly<Record<string, string>> | undefined
   readonly stdin?: AppProcess.RunOptions["stdin"]
   readonly maxOutputBytes?: number | undefined
-  /** Further settings for this command alone, each as `name=value`. */
-  readonly settings?: ReadonlyArray<string> | undefined
 }
-
-// A server started from a hook, or from a shell that has these set, would work on another repository or index, read
-// paths as patterns, or print other patches.
-const notInherited = [
-  "GIT_DIR",
-  "GIT_WORK_TREE",
-  "GIT_INDEX_FILE",
-  "GIT_COMMON_DIR",
-  "GIT_OBJECT_DIRECTORY",
-  "GIT_ALTERNATE_OBJECT_DIRECTORIES",
-  "GIT_QUARANTINE_PATH",
-  "GIT_PREFIX",
-  "GIT_NAMESPACE",
-  "GIT_GRAFT_FILE",
-  "GIT_SHALLOW_FILE",
-  "GIT_LITERAL_PATHSPECS",
-  "GIT_GLOB_PATHSPECS",
-  "GIT_NOGLOB_PATHSPECS",
-  "GIT_ICASE_PATHSPECS",
-  "GIT_EXTERNAL_DIFF",
-  "GIT_DIFF_OPTS",
-]
-
-const fixed = {
-  GIT_TERMINAL_PROMPT: "0",
-  // What Git writes only to save itself work later would get in the way of the user's own commands.
-  GIT_OPTIONAL_LOCKS: "0",
-  // Some messages tell what went wrong, so they must not be translated.
-  LANGUAGE: "en",
-}
-
-// check-ignore refuses literal paths. The others take none, and the user's hooks that they run would inherit the rule.
-const withoutPaths = new Set(["check-ignore", "clone", "fetch", "worktree"])
-
-const settings = ["core.quotePath=false", "core.longPaths=true", "core.fsmonitor=false"]
-
-const settingsOf: Readonly<Record<string, ReadonlyArray<string>>> = {
-  diff: [
-    "color.ui=false",
-    "color.diff=false",
-    "diff.noPrefix=false",
-    "diff.mnemonicPrefix=false",
-    "diff.srcPrefix=a/",
-    "diff.dstPrefix=b/",
-    "diff.relative=false",
-    "diff.submodule=short",
-    "diff.context=3",
-    "diff.interHunkContext=0",
-    "diff.suppressBlankEmpty=false",
-  ],
-  apply: ["apply.whitespace=nowarn", "apply.ignoreWhitespace=no"],
-}
-
-const optionsOf: Readonly<Record<string, ReadonlyArray<string>>> = { diff: ["--no-ext-diff", "--no-textconv"] }
 
 /** Git with a subcommand and its arguments. */
-export const command = ([subcommand = "", ...args]: ReadonlyArray<string>, options: Options) => {
-  const { repository, cwd = repository?.worktree, env } = options
-  const overrides = [
-    ...settings,
-    ...(settingsOf[subcommand] ?? []),
-    ...(repository ? ["core.hooksPath=/dev/null"] : []),
-    ...(options.settings ?? []),
-  ]
-  return ChildProcess.make(
-    "git",
-    [
-      ...overrides.flatMap((setting) => ["-c", setting]),
-      ...(repository ? ["--git-dir", repository.gitDirectory, "--work-tree", repository.worktree] : []),
-      subcommand,
-      ...(optionsOf[subcommand] ?? []),
-      ...args,
-    ],
-    {
-      cwd,
-      env: {
-        ...Object.fromEntries(notInherited.map((name) => [name, undefined])),
-        ...fixed,
-        ...(withoutPaths.has(subcommand) ? {} : { GIT_LITERAL_PATHSPECS: "1" }),
-        ...env,
-      },
-      extendEnv: true,
-      stdin: "ignore",
-    },
-  )
+export const command = (given: ReadonlyArray<string>, options: Options) => {
+  const { args, env } = invocation(given, options)
+  const { cwd = options.repository?.worktree } = options
+  return ChildProcess.make("git", args, { cwd, env, extendEnv: true, stdin: "ignore" })
 }
 
 /** Gives every exit code as a result, and the outputs as bytes. */
@@ -108,35 +26,3 @@ export const make =
     process.run(command(args, options), { stdin: options.stdin, maxOutputBytes: options.maxOutputBytes })
 
 export type Git = ReturnType<typeof make>
-
-/** What Git says about a failed command. */
-export const complaint = ({ stderr, stdout }: Pick<AppProcess.RunResult, "stderr" | "stdout">, otherwise: string) =>
-  stderr.toString().trim() || stdout.toString().trim() || otherwise
-
-/**
- * The items of a list that ends each with a zero byte. Names that go back to Git are read as "latin1", which keeps
- * every byte, and written with `toInput` in the same encoding.
- */
-export const items = (list: Buffer, encoding: BufferEncoding = "utf8") =>
-  list
-    .toString(encoding)
-    .split("\0")
-    .filter((item) => item !== "")
-
-export const toInput = (list: ReadonlyArray<string>, encoding: BufferEncoding = "utf8") =>
-  Buffer.from(list.map((item) => `${item}\0`).join(""), encoding)
-
-/** Cuts a list of paths into parts that fit on a command line, also under Windows. */
-export const batches = (paths: ReadonlyArray<string>, limit = 20_000) => {
-  const result: Array<Array<string>> = []
-  let room = 0
-  for (const path of paths) {
-    if (path.length >= room) {
-      result.push([])
-      room = limit
-    }
-    result.at(-1)?.push(path)
-    room -= path.length + 3
-  }
-  return result
-}

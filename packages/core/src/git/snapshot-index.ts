@@ -2,7 +2,7 @@
 // Names go from Git to Git byte by byte, so a file whose name is not valid text is recorded like any other.
 import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
-import type { Capture, Interface } from "../git.ts"
+import type { Capture, Interface } from "./contract.ts"
 import { ignoredNames } from "./ignored.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"

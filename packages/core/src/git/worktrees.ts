@@ -1,7 +1,7 @@
 // Linked worktrees: further working directories of a repository.
 import type { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
-import type { Interface } from "../git.ts"
+import type { Interface } from "./contract.ts"
 import { resolvePath } from "./repositories.ts"
 import { complaint, type Git } from "./runner.ts"
 import { Worktree, WorktreeError } from "./schema.ts"

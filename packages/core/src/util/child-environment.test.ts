@@ -1,9 +1,8 @@
 import { delimiter, join } from "node:path"
-import { fileURLToPath } from "node:url"
 import { afterEach, expect, it } from "vitest"
 import { childEnvironment, markCredential } from "./child-environment.ts"
 
-const checkout = join(fileURLToPath(import.meta.url), "../../../../..")
+const checkout = "/home/a/checkout"
 
 afterEach(() => markCredential("ANTHROPIC_API_KEY", undefined))
 
@@ -33,6 +32,7 @@ it("gives back the search path and settings from before npm started the server",
   const path = (...folders: Array<string>) => folders.join(delimiter)
   const started = {
     npm_lifecycle_event: "start",
+    npm_package_json: join(checkout, "package.json"),
     npm_config_save_exact: "true",
     NODE: "/our/node",
     PATH: path(...npm, ...own),

@@ -13,7 +13,8 @@ import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
-import { updateFile, writeAtomic } from "./file-update.ts"
+import { updateFile } from "./file-update.ts"
+import { writeAtomic } from "./write-atomic.ts"
 
 const folder = () => mkdtempSync(join(tmpdir(), "update-"))
 const mode = (path: string) => statSync(path).mode & 0o777

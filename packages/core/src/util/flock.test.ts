@@ -14,7 +14,7 @@ const metadata = (dir: string) => join(dir, readdirSync(dir)[0]!, "meta.json")
 const staleMs = 2000
 
 const contender = (dir: string, rounds: number) => {
-  const script = join(import.meta.dirname, "flock.contender.ts")
+  const script = join(import.meta.dirname, "../testing/lock-contender.ts")
   const child = spawn(process.execPath, [script, dir, String(staleMs), String(rounds)])
   onTestFinished(() => void child.kill("SIGKILL"))
   const exited = once(child, "exit")

@@ -1,16 +1,13 @@
 // The agents of each project directory: working profiles with a prompt, a model and rules of their own, under which a
 // session runs. Seven are built in; the configuration changes them and adds more.
+
 import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as Global from "@zodezidez/core/global"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { realTarget } from "@zodezidez/core/util/real-path"
-import { JsonMap, optional } from "@zodezidez/schema/base"
-import * as ModelV2 from "@zodezidez/schema/model"
-import * as ProviderV2 from "@zodezidez/schema/provider"
-import * as PermissionV1 from "@zodezidez/schema/v1/permission"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer } from "effect"
 import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
@@ -18,37 +15,15 @@ import { fromConfig } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
 import * as Skill from "../skill/index.ts"
-import * as Truncation from "../tool/output-limits.ts"
+import * as Truncation from "../util/output-limits.ts"
 import { builtInAgents, newAgent, plansFolder } from "./built-in.ts"
 import { applyConfig } from "./configured.ts"
 import { draft, type GeneratedAgent } from "./generate.ts"
 import { prompts } from "./prompts.ts"
+import type { Info } from "./record.ts"
 
 export { GeneratedAgent } from "./generate.ts"
-
-export const Info = Schema.Struct({
-  name: Schema.String,
-  description: optional(Schema.String),
-  /** A "subagent" is started by other agents, a "primary" one by the user, "all" by both. */
-  mode: Schema.Literals(["subagent", "primary", "all"]),
-  /** Built in. */
-  native: optional(Schema.Boolean),
-  /** Not offered to anybody, and never the default. */
-  hidden: optional(Schema.Boolean),
-  topP: optional(Schema.Finite),
-  temperature: optional(Schema.Finite),
-  color: optional(Schema.String),
-  permission: PermissionV1.Ruleset,
-  model: optional(Schema.Struct({ modelID: ModelV2.ID, providerID: ProviderV2.ID })),
-  variant: optional(Schema.String),
-  /** Takes the place of the prompt that suits the model's family. */
-  prompt: optional(Schema.String),
-  /** Model options. */
-  options: JsonMap,
-  /** The most model calls of one turn. */
-  steps: optional(Schema.Finite),
-}).annotate({ identifier: "Agent" })
-export type Info = typeof Info.Type
+export { Info } from "./record.ts"
 
 export interface GenerateInput {
   readonly description: string

@@ -3,8 +3,8 @@ import { join, relative } from "node:path"
 import * as Global from "@zodezidez/core/global"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { fromConfig, merge } from "../permission/rules.ts"
-import type { Info } from "./agent.ts"
 import { prompts } from "./prompts.ts"
+import type { Info } from "./record.ts"
 
 /** Where the plans of projects without version control lie. */
 export const plansFolder = join(Global.Path.data, "plans")

@@ -3,7 +3,7 @@ import { parse as parseModel } from "@zodezidez/core/model"
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
 import { fromConfig, merge } from "../permission/rules.ts"
-import type { Info } from "./agent.ts"
+import type { Info } from "./record.ts"
 
 type Entries = NonNullable<ConfigV1.Info["agent"]>
 type Entry = Entries[string]

@@ -1,7 +1,7 @@
 import type { LanguageModelV3StreamPart } from "@ai-sdk/provider"
 import { convertArrayToReadableStream, MockLanguageModelV3 } from "ai/test"
 import { describe, expect, it } from "vitest"
-import { model } from "../provider/testing.ts"
+import { model } from "../testing/provider.ts"
 import { type Draft, draft } from "./generate.ts"
 
 const agent = { identifier: "docs-writer", whenToUse: "Use this agent when...", systemPrompt: "You write." }

@@ -1,6 +1,7 @@
 // How the files of credentials change: JSON objects with a member for each name, readable for their owner alone.
 import { readFile } from "node:fs/promises"
-import { updateFile, writeAtomic } from "@zodezidez/core/util/file-update"
+import { updateFile } from "@zodezidez/core/util/file-update"
+import { writeAtomic } from "@zodezidez/core/util/write-atomic"
 import { Effect } from "effect"
 import { type Members, parse } from "./credential.ts"
 

@@ -4,7 +4,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Npm from "@zodezidez/core/npm"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { Effect } from "effect"
-import * as PluginPackage from "../plugin/package.ts"
+import * as PluginPackage from "./plugin-package.ts"
 
 const ignored = ["node_modules", "package.json", "package-lock.json", "bun.lock", ".gitignore"].join("\n")
 

@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
 import * as AgentLoader from "./agent.ts"
 import * as CommandLoader from "./command.ts"
 import { configEntryNameFromPath } from "./entry-name.ts"

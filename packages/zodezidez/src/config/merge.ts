@@ -1,7 +1,7 @@
 // How the layers of the configuration become one document: the later layer wins, value by value.
 import { mergeDeep, own } from "@zodezidez/core/util/merge"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
-import { containsPath, type InstanceContext } from "../project/instance-context.ts"
+import { containsPath, type InstanceContext } from "../effect/instance-context.ts"
 import { deduplicatePluginOrigins, type Origin } from "./plugin.ts"
 
 /** A document, and where its plugins were named. No file holds that. */

@@ -1,7 +1,7 @@
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { expect, it } from "vitest"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
 import * as ConfigPlugin from "./plugin.ts"
 
 const directory = folder({

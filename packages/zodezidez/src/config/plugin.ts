@@ -3,7 +3,7 @@ import { dirname, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import * as Glob from "@zodezidez/core/util/glob"
 import type { Options, Spec } from "@zodezidez/core/v1/config/plugin"
-import { isPathPluginSpec, parsePluginSpecifier, resolvePathPluginTarget } from "../plugin/shared.ts"
+import { isPathPluginSpec, parsePluginSpecifier, resolvePathPluginTarget } from "./plugin-spec.ts"
 
 /** A plugin and where it was named. */
 export interface Origin {

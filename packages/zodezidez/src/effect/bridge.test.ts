@@ -2,12 +2,12 @@ import { it } from "@effect/vitest"
 import { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Context, Deferred, Effect, Fiber } from "effect"
 import { describe, expect } from "vitest"
-import { WorkspaceContext } from "../control-plane/workspace-context.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as EffectBridge from "./bridge.ts"
+import type { InstanceContext } from "./instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./instance-ref.ts"
 import * as InstanceState from "./instance-state.ts"
 import { attach } from "./run-service.ts"
+import { WorkspaceContext } from "./workspace-context.ts"
 
 class Name extends Context.Service<Name, string>()("test/Name") {}
 

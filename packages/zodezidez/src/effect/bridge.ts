@@ -2,9 +2,9 @@
 // services, the instance and the workspace of the place where the bridge was made.
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { type Context, Effect, Fiber } from "effect"
-import { WorkspaceContext } from "../control-plane/workspace-context.ts"
 import { WorkspaceRef } from "./instance-ref.ts"
 import { attachWith, currentReferences, type References } from "./run-service.ts"
+import { WorkspaceContext } from "./workspace-context.ts"
 
 export interface Bridge<R = never> {
   readonly promise: <A, E>(effect: Effect.Effect<A, E, R>) => Promise<A>

@@ -2,7 +2,7 @@
 // the instance store sets them.
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Context } from "effect"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "./instance-context.ts"
 
 export const InstanceRef = Context.Reference<InstanceContext | undefined>("~zodezidez/InstanceRef", {
   defaultValue: () => undefined,

@@ -1,7 +1,7 @@
 import { it } from "@effect/vitest"
 import { Cause, Deferred, Effect, Exit, Fiber, Scope } from "effect"
 import { describe, expect } from "vitest"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "./instance-context.ts"
 import { InstanceRef } from "./instance-ref.ts"
 import { disposeInstance, registerDisposer } from "./instance-registry.ts"
 import * as InstanceState from "./instance-state.ts"

@@ -2,10 +2,10 @@
 // directory's instance is disposed.
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Effect, Exit, Scope, ScopedCache } from "effect"
-import { WorkspaceContext } from "../control-plane/workspace-context.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "./instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./instance-ref.ts"
 import { registerDisposer } from "./instance-registry.ts"
+import { WorkspaceContext } from "./workspace-context.ts"
 
 const TypeId = "~zodezidez/InstanceState"
 

@@ -1,9 +1,9 @@
 // Carries the current instance and workspace into a task that is started from outside the services' tasks.
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Effect, Fiber } from "effect"
-import { WorkspaceContext } from "../control-plane/workspace-context.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "./instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./instance-ref.ts"
+import { WorkspaceContext } from "./workspace-context.ts"
 
 export interface References {
   readonly instance: InstanceContext | undefined

@@ -2,9 +2,9 @@ import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { Effect } from "effect"
 import { expect } from "vitest"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as Env from "./index.ts"
 
 const at = (directory: string) =>

@@ -1,6 +1,6 @@
 import * as Npm from "@zodezidez/core/npm"
 import { afterEach, expect, it, vi } from "vitest"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
 import { catalogue } from "./formatter.ts"
 
 vi.mock("@zodezidez/core/npm", () => ({ which: vi.fn() }))

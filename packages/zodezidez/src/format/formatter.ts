@@ -4,7 +4,7 @@ import { join } from "node:path"
 import * as Npm from "@zodezidez/core/npm"
 import { which } from "@zodezidez/core/util/which"
 import { Predicate } from "effect"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as Filesystem from "../util/filesystem.ts"
 import { probe } from "../util/probe.ts"
 

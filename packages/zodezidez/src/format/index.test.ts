@@ -7,9 +7,9 @@ import { Effect, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
 import * as Config from "../config/config.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
-import { type Files, folder, usePrograms } from "../util/testing.ts"
+import { type Files, folder, usePrograms } from "../testing/folder.ts"
 import * as Format from "./index.ts"
 
 type Setting = Config.Info["formatter"]

@@ -3,13 +3,8 @@
 import type * as FSUtil from "@zodezidez/core/fs-util"
 import { toInput } from "@zodezidez/core/git/runner"
 import { Effect } from "effect"
-import type { Interface, Patch } from "./index.ts"
-import { type LineCount, parseLineCounts } from "./output.ts"
-
-export interface Comparison {
-  readonly counts: ReadonlyArray<LineCount>
-  readonly patch: Patch
-}
+import type { Comparison, Interface, Patch } from "./contract.ts"
+import { parseLineCounts } from "./output.ts"
 
 /** Git knows these objects without having them. */
 const emptyFile = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391"

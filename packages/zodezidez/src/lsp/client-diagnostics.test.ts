@@ -3,8 +3,8 @@ import { it } from "@effect/vitest"
 import { Clock, Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
+import { fakeServer, until } from "../testing/lsp/client.ts"
 import * as Client from "./client.ts"
-import { fakeServer, until } from "./testing.ts"
 
 const uri = (path: string) => pathToFileURL(path).href
 const problem = (message: string) => ({

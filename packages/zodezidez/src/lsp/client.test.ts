@@ -6,9 +6,9 @@ import { it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
+import { fakeServer, until } from "../testing/lsp/client.ts"
 import * as Client from "./client.ts"
 import { endPosition } from "./client-documents.ts"
-import { fakeServer, until } from "./testing.ts"
 
 const directory = mkdtempSync(join(tmpdir(), "client-"))
 const root = join(directory, "package")

@@ -9,14 +9,14 @@ import { Effect, Fiber, Layer } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
 import * as Config from "../config/config.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
-import { usePrograms } from "../util/testing.ts"
+import { usePrograms } from "../testing/folder.ts"
+import { until } from "../testing/lsp/client.ts"
 import * as Diagnostic from "./diagnostic.ts"
 import * as LSP from "./lsp.ts"
-import { until } from "./testing.ts"
 
 interface Options {
   readonly lsp: Config.Info["lsp"]
@@ -47,7 +47,7 @@ const run = <A, E>(
   )
 
 const testServer = (...args: ReadonlyArray<string>) => ({
-  command: [process.execPath, join(import.meta.dirname, "testing-server.ts"), ...args],
+  command: [process.execPath, join(import.meta.dirname, "../testing/lsp/server.ts"), ...args],
   extensions: [".txt"],
 })
 

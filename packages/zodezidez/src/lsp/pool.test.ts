@@ -2,10 +2,10 @@ import { it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Scope } from "effect"
 import { TestClock } from "effect/testing"
 import { expect } from "vitest"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
+import { fakeServer, until } from "../testing/lsp/client.ts"
 import * as Pool from "./pool.ts"
 import type { LSPServer } from "./server.ts"
-import { fakeServer, until } from "./testing.ts"
 
 /** A pool with one server, which is up once it is installed. */
 const slowPool = Effect.gen(function* () {

@@ -2,7 +2,7 @@
 // needs it. A pair that failed, or whose server ended on its own, is not tried again.
 import { basename, extname } from "node:path"
 import { Clock, Deferred, Effect, Scope } from "effect"
-import { containsPath, type InstanceContext } from "../project/instance-context.ts"
+import { containsPath, type InstanceContext } from "../effect/instance-context.ts"
 import * as Process from "../util/process.ts"
 import type * as Client from "./client.ts"
 import type { Flags, LSPServer } from "./server.ts"

@@ -3,9 +3,9 @@ import { join } from "node:path"
 import { Path } from "@zodezidez/core/global"
 import { builtinServerIds } from "@zodezidez/core/v1/config/lsp"
 import { expect, it } from "vitest"
-import { type Files, folder, usePrograms } from "../util/testing.ts"
+import { type Files, folder, usePrograms } from "../testing/folder.ts"
+import { site } from "../testing/lsp/machine.ts"
 import { enabledServers } from "./enabled.ts"
-import { site } from "./server/testing.ts"
 import { catalogue } from "./server.ts"
 
 /** Starts a server of the catalogue, and gives its command line and its settings. */

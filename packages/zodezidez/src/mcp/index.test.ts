@@ -5,9 +5,9 @@ import { it } from "@effect/vitest"
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
 import { Effect, Fiber, Logger } from "effect"
 import { expect, vi } from "vitest"
+import { project, published, server, stdioServer } from "../testing/mcp/project.ts"
+import { legacyServer, remoteServer, silentServer } from "../testing/mcp/remote-server.ts"
 import * as MCP from "./index.ts"
-import { project, published, server, stdioServer } from "./testing/project.ts"
-import { legacyServer, remoteServer, silentServer } from "./testing/remote-server.ts"
 
 const { add, connect, disconnect, getPrompt, instructions, prompts, readResource, resources, status, tools } = MCP.use
 

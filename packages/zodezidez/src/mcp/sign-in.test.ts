@@ -6,10 +6,10 @@ import { it } from "@effect/vitest"
 import { Path } from "@zodezidez/core/global"
 import { Cause, Effect, Exit, Fiber } from "effect"
 import { afterEach, expect } from "vitest"
+import { project, published, server } from "../testing/mcp/project.ts"
+import { protectedServer } from "../testing/mcp/remote-server.ts"
 import * as MCP from "./index.ts"
 import { isRunning } from "./oauth-callback.ts"
-import { project, published, server } from "./testing/project.ts"
-import { protectedServer } from "./testing/remote-server.ts"
 
 const { authenticate, connect, finishAuth, getAuthStatus, hasStoredTokens, removeAuth, startAuth, status, tools } =
   MCP.use

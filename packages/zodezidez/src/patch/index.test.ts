@@ -5,7 +5,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
 import * as Patch from "./index.ts"
 
 const patch = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")

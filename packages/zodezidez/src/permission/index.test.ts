@@ -4,8 +4,8 @@ import { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Exit, Fiber } from "effect"
 import { describe, expect } from "vitest"
 import { disposeInstance } from "../effect/instance-registry.ts"
-import { inInstance, recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { inInstance, recordEvents } from "../testing/instance.ts"
 import * as Permission from "./index.ts"
 
 const [first, second] = [SessionID.make("ses_1"), SessionID.make("ses_2")]

@@ -11,12 +11,12 @@ import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Cause, Effect, Exit, Layer, Logger, Queue } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
 import * as Config from "../config/config.ts"
-import { getAdapter } from "../control-plane/adapters.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "./index.ts"
 import * as ServerAccess from "./server-access.ts"
+import { getAdapter } from "./workspace-adapters.ts"
 
 let directory: string
 beforeEach(() => {

@@ -1,5 +1,6 @@
 // The plugin host. It loads the plugins of each project directory once, keeps what they return, and lets them take part
 // wherever the server triggers a hook.
+import { attempt } from "@zodezidez/core/util/attempt"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import type * as EventV2 from "@zodezidez/core/event"
@@ -11,10 +12,10 @@ import { Context, Effect, Layer, Predicate } from "effect"
 import * as Config from "../config/config.ts"
 import type { Origin } from "../config/plugin.ts"
 import * as EffectBridge from "../effect/bridge.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as PluginInput from "./input.ts"
 import { internalPlugins } from "./internal.ts"
 import * as PluginLoader from "./loader.ts"
@@ -88,7 +89,7 @@ const make = Effect.gen(function* () {
         if (location?.directory !== directory) return
         for (const hooks of loaded) {
           if (!hooks.event) continue
-          Promise.try(() => hooks.event?.({ event: { id, type, properties: data } })).catch((error) =>
+          attempt(() => hooks.event?.({ event: { id, type, properties: data } })).catch((error) =>
             fork(Effect.logError("plugin event hook failed", { type, error: errorMessage(error) })),
           )
         }

@@ -1,8 +1,8 @@
 // What every plugin of a project directory is given.
 import type { PluginInput } from "@zodezidez-ai/plugin"
-import { registerAdapter } from "../control-plane/adapters.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import type * as ServerAccess from "./server-access.ts"
+import { registerAdapter } from "./workspace-adapters.ts"
 
 const defaultUrl = "http://localhost:4096"
 

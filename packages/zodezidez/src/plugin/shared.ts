@@ -1,12 +1,29 @@
 // From the text that names a plugin in the configuration to the module that the plugin loader imports: where the plugin
 // lies, which of its files is the entry, whether it fits this version, and whether its module is a plugin.
+
 import { dirname, isAbsolute, join, resolve } from "node:path"
-import { fileURLToPath, pathToFileURL } from "node:url"
 import * as Npm from "@zodezidez/core/npm"
 import { Predicate } from "effect"
-import parseSpecifier, { type AliasResult } from "npm-package-arg"
 import * as SemVer from "semver"
+import {
+  isPathPluginSpec,
+  parse,
+  resolveDirectoryIndex,
+  resolvePathPluginTarget,
+  toPath,
+  toUrl,
+} from "../config/plugin-spec.ts"
 import * as Filesystem from "../util/filesystem.ts"
+
+export {
+  INDEX_FILES,
+  isAbsolutePath,
+  isPathPluginSpec,
+  parse,
+  parsePluginSpecifier,
+  resolveDirectoryIndex,
+  resolvePathPluginTarget,
+} from "../config/plugin-spec.ts"
 
 export type PluginSource = "file" | "npm"
 export type PluginKind = "server" | "tui"
@@ -30,35 +47,10 @@ export interface PluginEntry {
 
 /** The server has these built in now. */
 export const DEPRECATED_PLUGIN_PACKAGES = ["zodezidez-chatgpt-login", "zodezidez-copilot-login"]
-export const INDEX_FILES = ["index.ts", "index.tsx", "index.js", "index.mjs", "index.cjs"]
 
 export const isDeprecatedPlugin = (spec: string) => DEPRECATED_PLUGIN_PACKAGES.some((name) => spec.includes(name))
 
-/** A drive path counts on every platform, so that a shared configuration means the same everywhere. */
-export const isAbsolutePath = (path: string) => isAbsolute(path) || /^[a-z]:[\\/]/i.test(path)
-
-export const isPathPluginSpec = (spec: string) =>
-  spec.startsWith("file://") || spec.startsWith(".") || isAbsolutePath(spec)
-
 export const pluginSource = (spec: string): PluginSource => (isPathPluginSpec(spec) ? "file" : "npm")
-
-export const parse = (spec: string) => {
-  try {
-    return parseSpecifier(spec)
-  } catch {
-    return undefined
-  }
-}
-
-export const parsePluginSpecifier = (spec: string): { pkg: string; version: string } => {
-  const parsed = parse(spec)
-  if (parsed?.type === "alias" && !parsed.name) {
-    const { name, rawSpec } = (parsed as AliasResult).subSpec
-    if (name) return { pkg: name, version: rawSpec === "" || rawSpec === "*" ? "latest" : rawSpec }
-  }
-  if (!parsed?.name) return { pkg: spec, version: "" }
-  return { pkg: parsed.name, version: parsed.raw === parsed.name ? "latest" : parsed.rawSpec }
-}
 
 /** Where a plugin lies, after installing it when it is a package. */
 export const resolvePluginTarget = async (spec: string) => {
@@ -66,27 +58,6 @@ export const resolvePluginTarget = async (spec: string) => {
   const parsed = parse(spec)
   const isBareName = parsed?.name && parsed.raw === parsed.name
   return (await Npm.add(isBareName ? `${spec}@latest` : spec)).directory
-}
-
-const toUrl = (path: string) => pathToFileURL(path).href
-const toPath = (target: string) => (target.startsWith("file://") ? fileURLToPath(target) : target)
-
-export const resolvePathPluginTarget = async (spec: string) => {
-  const path = resolve(toPath(spec))
-  // What isn't there is reported by the import.
-  if (!(await Filesystem.isDir(path))) return spec.startsWith("file://") ? spec : toUrl(path)
-  if (await Filesystem.exists(join(path, "package.json"))) return toUrl(path)
-  const index = await resolveDirectoryIndex(path)
-  if (index === undefined) throw new Error(`Plugin directory ${path} is missing package.json or index file`)
-  return toUrl(index)
-}
-
-export const resolveDirectoryIndex = async (directory: string) => {
-  for (const name of INDEX_FILES) {
-    const path = join(directory, name)
-    if (await Filesystem.exists(path)) return path
-  }
-  return undefined
 }
 
 export const targetPath = (target: string) =>

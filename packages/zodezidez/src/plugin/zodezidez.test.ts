@@ -1,7 +1,7 @@
 import type { Credential, Hooks } from "@zodezidez-ai/plugin"
 import { afterEach, expect, it, vi } from "vitest"
 import type { Info } from "../provider/record.ts"
-import * as Testing from "../provider/testing.ts"
+import * as Testing from "../testing/provider.ts"
 import { VeltoAuthPlugin } from "./zodezidez.ts"
 
 afterEach(() => vi.unstubAllEnvs())

@@ -8,11 +8,11 @@ import type * as ProjectRecord from "@zodezidez/schema/project"
 import type { ProjectID } from "@zodezidez/schema/project-id"
 import { Context, Effect, Exit, Fiber, Layer } from "effect"
 import { type Frame, GlobalBus } from "../bus/global.ts"
-import { WorkspaceContext } from "../control-plane/workspace-context.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
+import { WorkspaceContext } from "../effect/workspace-context.ts"
 import * as Bootstrap from "./bootstrap-service.ts"
-import type { InstanceContext } from "./instance-context.ts"
 import * as Project from "./project.ts"
 
 /** The builder of the graph puts the bootstrap in its place. */

@@ -12,8 +12,8 @@ import { describe, expect, vi } from "vitest"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { emptyPatch, MAX_TOTAL_PATCH_BYTES } from "../git/patch.ts"
 import * as Vcs from "./vcs.ts"
-import { emptyPatch, MAX_TOTAL_PATCH_BYTES } from "./vcs-patch.ts"
 
 const nodes = group([EventV2Bridge.node, Vcs.node])
 

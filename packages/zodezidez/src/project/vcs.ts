@@ -6,13 +6,13 @@ import { optional } from "@zodezidez/schema/base"
 import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
 import * as VcsEvent from "@zodezidez/schema/vcs-event"
 import { Context, Effect, Layer, Schema, Semaphore, Stream } from "effect"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Git from "../git/index.ts"
-import type { InstanceContext } from "./instance-context.ts"
-import { rawPatch } from "./raw-patch.ts"
-import * as Patch from "./vcs-patch.ts"
+import * as Patch from "../git/patch.ts"
+import { rawPatch } from "../git/raw-patch.ts"
 
 export { VcsEvent as Event }
 

@@ -1,9 +1,9 @@
 import type * as ModelFeed from "@zodezidez/core/model-feed/record"
 import { Schema } from "effect"
 import { describe, expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import * as Catalogue from "./catalogue.ts"
 import * as Provider from "./record.ts"
-import { model } from "./testing.ts"
 
 const feedModel: ModelFeed.Model = {
   id: "gpt-5",

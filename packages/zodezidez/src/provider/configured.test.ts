@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import { configuredProvider } from "./configured.ts"
 import type { Info, Model } from "./record.ts"
-import { model } from "./testing.ts"
 
 const tiers = [{ input: 2, output: 2, cache: { read: 0, write: 0 }, tier: { type: "context" as const, size: 1000 } }]
 const gpt5 = model("gpt-5", {

@@ -1,8 +1,8 @@
 import * as ProviderV2 from "@zodezidez/schema/provider"
 import { expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import { modelNotFound } from "./model-not-found.ts"
 import type { Info } from "./record.ts"
-import { model } from "./testing.ts"
 
 const providers = (ids: Readonly<Record<string, ReadonlyArray<string>>>): Record<string, Info> =>
   Object.fromEntries(

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import * as Preference from "./preference.ts"
-import { model } from "./testing.ts"
 
 it.each([
   [

@@ -13,8 +13,8 @@ import type * as Auth from "../auth/index.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as Plugin from "../plugin/index.ts"
 import { adapterState, toLLMEvents } from "../session/llm/ai-sdk.ts"
+import * as ModelServer from "../testing/model-server.ts"
 import * as Provider from "./provider.ts"
-import * as ModelServer from "./testing-server.ts"
 
 let directory: string
 let models: ModelServer.ModelServer

@@ -1,7 +1,7 @@
 import * as ProviderV2 from "@zodezidez/schema/provider"
 import { expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import * as Provider from "./record.ts"
-import { model } from "./testing.ts"
 
 it("makes a public copy that JSON can hold, without incomplete models", () => {
   const whole = { ...model("whole"), extra: 1 }

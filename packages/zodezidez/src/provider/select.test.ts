@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest"
+import { model } from "../testing/provider.ts"
 import type { Info } from "./record.ts"
 import { smallModel } from "./select.ts"
-import { model } from "./testing.ts"
 
 const choose = (
   id: string,

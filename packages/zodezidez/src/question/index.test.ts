@@ -4,8 +4,8 @@ import { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Exit, Fiber } from "effect"
 import { expect } from "vitest"
 import { disposeInstance } from "../effect/instance-registry.ts"
-import { inInstance, recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { inInstance, recordEvents } from "../testing/instance.ts"
 import * as Question from "./index.ts"
 
 const questions = ["Which?", "Why?"].map((question) => ({

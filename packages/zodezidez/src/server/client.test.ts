@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, expectTypeOf, it } from "vitest"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
+import { serve } from "../testing/server.ts"
 import { createZodezidezClient } from "./client.ts"
-import { serve } from "./testing.ts"
 
 const { request, url } = await serve()
 

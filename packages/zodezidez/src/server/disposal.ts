@@ -19,6 +19,10 @@ export const markInstanceForDisposal = (store: InstanceStore.Interface) =>
 export const markDirectoryForDisposal = (store: InstanceStore.Interface) =>
   Effect.flatMap(InstanceState.directory, (directory) => afterAnswer(store.disposeDirectory(directory)))
 
+/** Unlike a disposal it ends before the answer goes out: the client's next request finds the new instance. */
+export const markInstanceForReload = (store: InstanceStore.Interface, next: InstanceStore.LoadInput) =>
+  Effect.asVoid(Effect.uninterruptible(store.reload(next)))
+
 /** Goes on to its end whatever becomes of the one who asked. */
 export const disposeAllInstancesAndEmitGlobalDisposed = Effect.fn("Server.disposeAllInstancesAndEmitGlobalDisposed")(
   function* (store: InstanceStore.Interface, options: { readonly swallowErrors?: boolean } = {}) {

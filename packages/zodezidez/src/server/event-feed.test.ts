@@ -10,8 +10,8 @@ import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { afterEach, beforeEach, expect, vi } from "vitest"
 import { GlobalBus } from "../bus/global.ts"
 import { WorkspaceRef } from "../effect/instance-ref.ts"
-import { inInstance } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { inInstance } from "../testing/instance.ts"
 import * as EventFeed from "./event-feed.ts"
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] }))

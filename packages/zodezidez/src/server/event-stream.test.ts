@@ -2,8 +2,8 @@ import { once } from "node:events"
 import { get, type IncomingMessage } from "node:http"
 import { expect, it } from "vitest"
 import { GlobalBus } from "../bus/global.ts"
+import { serve } from "../testing/server.ts"
 import { LIMIT } from "./event-stream.ts"
-import { serve } from "./testing.ts"
 
 const { url, follow } = await serve()
 

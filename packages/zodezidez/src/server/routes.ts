@@ -1,5 +1,6 @@
 // Puts the HTTP application together: the declared routes with their handlers, what surrounds every route, and the
 // services below them.
+
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
@@ -11,19 +12,21 @@ import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as UrlParams from "effect/http/UrlParams"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import { services } from "../app/services.ts"
 import { build } from "../effect/app-node-builder-v1.ts"
-import { services } from "../effect/app-services.ts"
 import { InstanceHttpApi, RootHttpApi } from "./api.ts"
 import * as ServerAuth from "./auth.ts"
 import * as EventFeed from "./event-feed.ts"
 import { configHandlers } from "./handlers/config.ts"
 import { controlHandlers } from "./handlers/control.ts"
 import { eventHandlers } from "./handlers/event.ts"
+import { experimentalHandlers } from "./handlers/experimental.ts"
 import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
 import { mcpHandlers } from "./handlers/mcp.ts"
 import { permissionHandlers } from "./handlers/permission.ts"
+import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
 import { ptyHandlers } from "./handlers/pty.ts"
 import { ptyConnectHandlers } from "./handlers/pty-connect.ts"
@@ -50,11 +53,13 @@ const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.la
     configHandlers,
     controlHandlers,
     eventHandlers,
+    experimentalHandlers,
     fileHandlers,
     globalHandlers,
     instanceHandlers,
     mcpHandlers,
     permissionHandlers,
+    projectHandlers,
     providerHandlers,
     ptyConnectHandlers,
     ptyHandlers,

@@ -5,13 +5,13 @@ import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect, Layer, Logger } from "effect"
 import { afterEach, beforeEach, describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
-import * as ModelServer from "../provider/testing-server.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import { scripted, type World } from "../testing/model.ts"
+import * as ModelServer from "../testing/model-server.ts"
+import { assistantMessage, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as SessionCompaction from "./compaction.ts"
-import { filterCompacted, latest } from "./history.ts"
+import { filterCompacted, latest } from "./message/history.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
-import { scripted, type World } from "./testing-model.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

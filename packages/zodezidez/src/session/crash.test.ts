@@ -6,14 +6,14 @@ import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect, vi } from "vitest"
-import * as ModelServer from "../provider/testing-server.ts"
-import { folder } from "../util/testing.ts"
+import { chat, isStep, told } from "../testing/chat.ts"
+import { folder } from "../testing/folder.ts"
+import * as ModelServer from "../testing/model-server.ts"
 import * as Abandoned from "./abandoned.ts"
-import { chat, isStep, told } from "./testing-chat.ts"
 
 const server = `
   import { Effect } from "effect"
-  import { chat } from "./testing-chat.ts"
+  import { chat } from "../testing/chat.ts"
   const { MODEL, PROJECT, DATABASE } = process.env
   await Effect.runPromise(chat({ url: MODEL }, { directory: PROJECT, database: DATABASE }, ({ say }) => say("Wait")))
 `

@@ -8,8 +8,8 @@ import { MessageID, type WithParts } from "@zodezidez/schema/v1/session"
 import { Effect, Layer } from "effect"
 import { afterEach, describe, expect, vi } from "vitest"
 import * as Config from "../config/config.ts"
-import { inInstance } from "../effect/testing.ts"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
+import { inInstance } from "../testing/instance.ts"
 import * as Instruction from "./instruction.ts"
 
 afterEach(() => vi.unstubAllEnvs())

@@ -8,10 +8,10 @@ import { afterEach, beforeEach, describe, expect, vi } from "vitest"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { ResponseStreamError } from "../provider/error.ts"
 import * as Provider from "../provider/provider.ts"
-import * as ModelServer from "../provider/testing-server.ts"
+import { scripted, type World } from "../testing/model.ts"
+import * as ModelServer from "../testing/model-server.ts"
+import { instance, userMessage } from "../testing/session.ts"
 import * as LLM from "./llm.ts"
-import { instance, userMessage } from "./testing.ts"
-import { scripted, type World } from "./testing-model.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

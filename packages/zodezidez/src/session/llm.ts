@@ -1,13 +1,10 @@
 // One streaming call of a language model for the session engine, from the finished request to a stream of events.
+
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
-import type { SessionID } from "@zodezidez/schema/session-id"
-import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
-import type * as SessionV1 from "@zodezidez/schema/v1/session"
-import type { ModelMessage, ToolCallRepairFunction, ToolSet } from "ai"
+import type { ToolCallRepairFunction, ToolSet } from "ai"
 import { Context, Effect, Layer, Stream } from "effect"
-import type * as Agent from "../agent/agent.ts"
 import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as EffectBridge from "../effect/bridge.ts"
@@ -17,32 +14,14 @@ import { HeaderTimeoutError, ResponseStreamError } from "../provider/error.ts"
 import * as Provider from "../provider/provider.ts"
 import * as ProviderTransform from "../provider/transform.ts"
 import { adapterState, toLLMEvents } from "./llm/ai-sdk.ts"
+import type { StreamInput } from "./llm/input.ts"
 import { INVALID_TOOL, middleware } from "./llm/middleware.ts"
 import * as LLMRequestPrep from "./llm/request.ts"
 import { ToolRuns } from "./llm/tool-runs.ts"
 
 export { OUTPUT_TOKEN_MAX } from "../provider/transform.ts"
+export type { StreamInput } from "./llm/input.ts"
 export { hasToolCalls } from "./llm/request.ts"
-
-export interface StreamInput {
-  /** The user message that is being answered. */
-  readonly user: SessionV1.User
-  readonly sessionID: SessionID
-  readonly parentSessionID?: SessionID | undefined
-  readonly model: Provider.Model
-  readonly agent: Agent.Info
-  /** The session's own rules; they come after the agent's. */
-  readonly permission?: PermissionV1.Ruleset | undefined
-  /** Stands between the agent's prompt and the one of the user message. */
-  readonly system: ReadonlyArray<string>
-  readonly messages: ReadonlyArray<ModelMessage>
-  readonly tools: ToolSet
-  readonly toolChoice?: "auto" | "required" | "none" | undefined
-  /** A side task, such as a title, that needs little thought. */
-  readonly small?: boolean | undefined
-  /** How often the SDK may repeat a request that fails. Steps of a session have a retry policy of their own. */
-  readonly retries?: number | undefined
-}
 
 export interface Interface {
   /**

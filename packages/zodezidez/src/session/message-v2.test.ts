@@ -3,9 +3,9 @@ import type * as Database from "@zodezidez/core/database"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import { expect } from "vitest"
+import { assistantMessage, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as MessageV2 from "./message-v2.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
 
 const withSession = <A, E>(
   test: (sessions: Session.Interface, id: Session.SessionID) => Effect.Effect<A, E, Database.Service>,

@@ -7,11 +7,11 @@ import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
 import { and, asc, desc, eq, sql } from "drizzle-orm"
 import { Effect, Schema } from "effect"
 import { NotFoundError } from "../storage/not-found.ts"
-import { historyStart, summaryFirst } from "./history.ts"
+import { historyStart, summaryFirst } from "./message/history.ts"
 
-export { fromError } from "./failure.ts"
-export { filterCompacted, latest } from "./history.ts"
-export { SYNTHETIC_ATTACHMENT_PROMPT, toModelMessages, toModelMessagesEffect } from "./model-messages.ts"
+export { fromError } from "./message/failure.ts"
+export { filterCompacted, latest } from "./message/history.ts"
+export { SYNTHETIC_ATTACHMENT_PROMPT, toModelMessages, toModelMessagesEffect } from "./message/model-messages.ts"
 
 const { MessageUpdated, MessageRemoved, PartUpdated, PartDelta, PartRemoved } = V1.Event
 export const Event = { Updated: MessageUpdated, Removed: MessageRemoved, PartUpdated, PartDelta, PartRemoved }

@@ -1,6 +1,6 @@
 import { MessageID, type WithParts } from "@zodezidez/schema/v1/session"
 import { describe, expect, it } from "vitest"
-import { model } from "../provider/testing.ts"
+import { model } from "../testing/provider.ts"
 import { isCompactionFutile, isJustCompacted, isOverflow, outputTokens, usable } from "./overflow.ts"
 
 const limited = (context: number, output: number, input?: number) => ({

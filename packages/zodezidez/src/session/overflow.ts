@@ -4,7 +4,7 @@ import { byCreation } from "@zodezidez/schema/order"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type * as Provider from "../provider/provider.ts"
 import * as ProviderTransform from "../provider/transform.ts"
-import { isSummary } from "./history.ts"
+import { isSummary } from "./message/history.ts"
 
 /** Kept free for the next step where the configuration doesn't say how much. */
 export const COMPACTION_BUFFER = 20_000

@@ -7,13 +7,13 @@ import { afterEach, beforeEach, describe, expect, vi } from "vitest"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import * as Permission from "../permission/index.ts"
 import * as Provider from "../provider/provider.ts"
-import * as ModelServer from "../provider/testing-server.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import { scripted, type World } from "../testing/model.ts"
+import * as ModelServer from "../testing/model-server.ts"
+import { assistantMessage, hurried, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as LLM from "./llm.ts"
 import * as SessionProcessor from "./processor.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, hurried, partOf, userMessage, withDatabase } from "./testing.ts"
-import { scripted, type World } from "./testing-model.ts"
 
 let models: ModelServer.ModelServer
 let frames: Array<Frame>

@@ -1,11 +1,12 @@
 // Turns one model call into the stored parts of one assistant message. A call that fails is made again where that may
 // help; whatever it ends with, the message says so.
+
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorFormat, errorMessage } from "@zodezidez/core/util/error-format"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import { Cause, Context, Effect, Layer, Stream, type Types } from "effect"
+import { Cause, Context, Effect, Layer, Stream } from "effect"
 import * as Config from "../config/config.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Image from "../image/image.ts"
@@ -17,21 +18,14 @@ import { mapExecute } from "./llm/tool-runs.ts"
 import * as LLM from "./llm.ts"
 import * as MessageV2 from "./message-v2.ts"
 import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
+import type { LiveMessage, ToolOutput } from "./processor/record.ts"
 import * as Writer from "./processor/writer.ts"
 import * as SessionRetry from "./retry.ts"
 import * as Session from "./session.ts"
 import * as SessionStatus from "./status.ts"
 import * as SessionSummary from "./summary.ts"
 
-/** The message while it is being written. Whoever changes a field stores the message afterwards. */
-export type LiveMessage = Types.Mutable<SessionV1.Assistant>
-
-export interface ToolOutput {
-  readonly title: string
-  readonly metadata: Readonly<Record<string, any>>
-  readonly output: string
-  readonly attachments?: ReadonlyArray<SessionV1.FilePart> | undefined
-}
+export type { LiveMessage, ToolOutput } from "./processor/record.ts"
 
 /** What the session's loop does next: another step, nothing more, or a compaction and then another step. */
 export type Outcome = "continue" | "stop" | "compact"

@@ -4,13 +4,13 @@ import { it } from "@effect/vitest"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
-import * as ModelServer from "../provider/testing-server.ts"
+import { type Client, chat, isStep, isTitle, type Options, told } from "../testing/chat.ts"
+import * as ModelServer from "../testing/model-server.ts"
+import { hurried } from "../testing/session.ts"
 import * as SessionPrompt from "./prompt.ts"
 import * as SessionRevert from "./revert.ts"
 import * as Session from "./session.ts"
 import * as SessionStatus from "./status.ts"
-import { hurried } from "./testing.ts"
-import { type Client, chat, isStep, isTitle, type Options, told } from "./testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

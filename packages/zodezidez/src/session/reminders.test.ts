@@ -7,10 +7,10 @@ import { Effect, Layer } from "effect"
 import { expect } from "vitest"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
+import { assistantMessage, instance, userMessage, withDatabase } from "../testing/session.ts"
 import * as SessionReminders from "./reminders.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, instance, userMessage, withDatabase } from "./testing.ts"
 
 type Agent = "plan" | "build"
 

@@ -8,7 +8,7 @@ import { Effect } from "effect"
 import type * as Agent from "../agent/agent.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import { latest } from "./history.ts"
+import { latest } from "./message/history.ts"
 import * as Session from "./session.ts"
 
 const read = (name: string) => readFileSync(join(import.meta.dirname, "prompt", `${name}.txt`), "utf8").trimEnd()

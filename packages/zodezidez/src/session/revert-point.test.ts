@@ -1,8 +1,8 @@
 import { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { expect, it } from "vitest"
+import { assistantMessage, partOf, userMessage } from "../testing/session.ts"
 import { findRemoved, findReverted } from "./revert-point.ts"
-import { assistantMessage, partOf, userMessage } from "./testing.ts"
 
 const message = (info: V1.Info, ...types: ReadonlyArray<"text" | "step-start" | "patch">): V1.WithParts => ({
   info,

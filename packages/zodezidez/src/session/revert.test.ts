@@ -10,10 +10,10 @@ import { expect } from "vitest"
 import * as Config from "../config/config.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import { assistantMessage, instance, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as SessionRevert from "./revert.ts"
 import * as SessionRunState from "./run-state.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, instance, partOf, userMessage, withDatabase } from "./testing.ts"
 
 const nodes = LayerNode.group([Session.node, SessionRevert.node, SessionRunState.node, Snapshot.node])
 const config = Layer.mock(Config.Service, { get: () => Effect.succeed({}) })

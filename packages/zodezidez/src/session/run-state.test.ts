@@ -6,8 +6,8 @@ import { Effect, Fiber, Latch } from "effect"
 import { expect } from "vitest"
 import * as BackgroundJob from "../background/job.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
-import { inInstance, recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { inInstance, recordEvents } from "../testing/instance.ts"
 import * as RunState from "./run-state.ts"
 
 const [session, child, grandchild] = ["ses_1", "ses_2", "ses_3"].map((id) => SessionID.make(id)) as [

@@ -12,9 +12,9 @@ import { Effect, Latch } from "effect"
 import { describe, expect } from "vitest"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { assistantMessage, instance, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as SessionRunState from "./run-state.ts"
 import * as Session from "./session.ts"
-import { assistantMessage, instance, partOf, userMessage, withDatabase } from "./testing.ts"
 
 const nodes = LayerNode.group([Session.node, SessionRunState.node, EventV2Bridge.node])
 

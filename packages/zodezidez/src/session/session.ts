@@ -11,12 +11,11 @@ import * as Slug from "@zodezidez/core/util/slug"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { eq, max, sql } from "drizzle-orm"
 import { Context, Effect, Layer } from "effect"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import { NotFoundError } from "../storage/not-found.ts"
-import { copyMessages } from "./fork.ts"
 import * as MessageV2 from "./message-v2.ts"
 import * as SessionRunState from "./run-state.ts"
 import type {
@@ -33,15 +32,16 @@ import type {
   SetWorkspaceInput,
 } from "./schema.ts"
 import { EmptyTokens, SessionID } from "./schema.ts"
-import { type ListGlobalInput, type ListInput, listByProject, listGlobal } from "./session-list.ts"
-import { fromRow } from "./session-row.ts"
-import { getForkedTitle, makeDefaultTitle } from "./title.ts"
+import { copyMessages } from "./store/fork.ts"
+import { type ListGlobalInput, type ListInput, listByProject, listGlobal } from "./store/list.ts"
+import { fromRow } from "./store/row.ts"
+import { getForkedTitle, makeDefaultTitle } from "./store/title.ts"
 
 export * from "./schema.ts"
-export type { ListGlobalInput, ListInput } from "./session-list.ts"
-export { fromRow, toRow } from "./session-row.ts"
-export { isDefaultTitle } from "./title.ts"
-export { getUsage } from "./usage.ts"
+export type { ListGlobalInput, ListInput } from "./store/list.ts"
+export { fromRow, toRow } from "./store/row.ts"
+export { isDefaultTitle } from "./store/title.ts"
+export { getUsage } from "./store/usage.ts"
 
 const { Created, Updated, Deleted, Diff, Error } = V1.Event
 export const Event = { Created, Updated, Deleted, Diff, Error }

@@ -3,8 +3,8 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { Effect } from "effect"
 import { expect } from "vitest"
-import { inInstance, recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { inInstance, recordEvents } from "../testing/instance.ts"
 import * as SessionStatus from "./status.ts"
 
 it.effect("a status is announced each time, and kept until the session is idle", () => {

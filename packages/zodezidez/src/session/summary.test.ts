@@ -4,9 +4,9 @@ import { Effect, Layer } from "effect"
 import { expect } from "vitest"
 import * as Config from "../config/config.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import { assistantMessage, partOf, userMessage, withDatabase } from "../testing/session.ts"
 import * as Session from "./session.ts"
 import * as SessionSummary from "./summary.ts"
-import { assistantMessage, partOf, userMessage, withDatabase } from "./testing.ts"
 
 const nodes = LayerNode.group([Session.node, SessionSummary.node])
 

@@ -8,8 +8,8 @@ import { ProjectID } from "@zodezidez/schema/project-id"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { Effect } from "effect"
 import { expect } from "vitest"
-import { recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import { recordEvents } from "../testing/instance.ts"
 import * as SessionTodo from "./todo.ts"
 
 const project = ProjectID.make("project")

@@ -7,8 +7,8 @@ import { errorMessage } from "@zodezidez/core/util/error-format"
 import { expandHome } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import * as Config from "../config/config.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as Discovery from "./discovery.ts"
 
 export interface Found {

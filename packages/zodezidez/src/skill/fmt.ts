@@ -1,6 +1,6 @@
 // The list of skills as a model reads it.
 import { escapeHtml } from "@zodezidez/core/util/escape-html"
-import type { Info } from "./index.ts"
+import type { Info } from "./record.ts"
 
 /** A skill that doesn't say what it is for can't be chosen, so it is left out. */
 export const fmt = (skills: ReadonlyArray<Info>, { verbose }: { readonly verbose: boolean }) => {

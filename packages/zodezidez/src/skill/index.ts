@@ -1,5 +1,6 @@
 // The skills of each project directory: markdown files with instructions that a model reads when a task calls for them.
 // They are found and read once for each instance.
+
 import { dirname } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
@@ -10,7 +11,6 @@ import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { contains } from "@zodezidez/core/util/path"
 import { FrontmatterError } from "@zodezidez/core/v1/config/error"
-import { optional } from "@zodezidez/schema/base"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Context, Effect, Layer, Option, Result, Schema } from "effect"
@@ -22,17 +22,10 @@ import * as EventV2Bridge from "../event-v2-bridge.ts"
 import { evaluate } from "../permission/rules.ts"
 import * as Discovery from "./discovery.ts"
 import { find } from "./find.ts"
+import type { Info } from "./record.ts"
 
 export { fmt } from "./fmt.ts"
-
-export const Info = Schema.Struct({
-  name: Schema.String,
-  description: optional(Schema.String),
-  /** The skill's file, or "<built-in>". */
-  location: Schema.String,
-  content: Schema.String,
-})
-export type Info = typeof Info.Type
+export { Info } from "./record.ts"
 
 export class NotFoundError extends Schema.TaggedError<NotFoundError>()("Skill.NotFoundError", {
   name: Schema.String,

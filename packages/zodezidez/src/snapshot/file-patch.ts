@@ -1,6 +1,6 @@
 // Gives Git's patch of one file the headings that every other patch in a session has.
 import type { FileDiff } from "@zodezidez/schema/revert"
-import { emptyPatch } from "../project/vcs-patch.ts"
+import { emptyPatch } from "../git/patch.ts"
 
 /** From the first hunk on. A file that became a link, or the other way round, has two parts with a heading each. */
 const hunks = (patch: string) =>

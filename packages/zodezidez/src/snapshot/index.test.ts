@@ -8,8 +8,8 @@ import { repository, writeFiles } from "@zodezidez/core/testing/git-repository"
 import * as Hash from "@zodezidez/core/util/hash"
 import { Effect, Layer, Logger } from "effect"
 import * as Config from "../config/config.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as Snapshot from "./index.ts"
 
 let config: Config.Info = {}

@@ -11,7 +11,7 @@ import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Cache, Context, Effect, Exit, Layer, Schedule, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../project/vcs-patch.ts"
+import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../git/patch.ts"
 import { filePatch } from "./file-patch.ts"
 import { absolutePath, isInScope, planRevert, scopeOf } from "./paths.ts"
 

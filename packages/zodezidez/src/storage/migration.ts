@@ -2,7 +2,7 @@
 // kept beside the documents; a step that fails is tried again when the server next starts.
 import { basename, dirname, join } from "node:path"
 import type * as FSUtil from "@zodezidez/core/fs-util"
-import { writeAtomic } from "@zodezidez/core/util/file-update"
+import { writeAtomic } from "@zodezidez/core/util/write-atomic"
 import { NonNegativeInt } from "@zodezidez/schema/base"
 import { Effect, type PlatformError, Schema } from "effect"
 import type * as Git from "../git/index.ts"

@@ -3,10 +3,10 @@ import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
-import { folder } from "../util/testing.ts"
+import { errorIn, project } from "../testing/file-tools.ts"
+import { folder } from "../testing/folder.ts"
 import { ApplyPatchTool } from "./apply_patch.ts"
-import { compareNames } from "./patch-plan.ts"
-import { errorIn, project } from "./testing-files.ts"
+import { compareNames } from "./file/patch-plan.ts"
 
 const patch = (...lines: ReadonlyArray<string>) => ({
   patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n"),

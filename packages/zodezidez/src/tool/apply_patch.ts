@@ -2,16 +2,16 @@
 // the first file changes.
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { Effect, Schema } from "effect"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as Patch from "../patch/index.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as Bom from "../util/bom.ts"
-import { assertExternalDirectory } from "./external-directory.ts"
-import * as FileChange from "./file-change.ts"
-import { trimDiff } from "./file-diff.ts"
-import { withFileLocks } from "./file-lock.ts"
-import { type Located, makeStep, planPatch, type Step } from "./patch-plan.ts"
-import { absolutePath, worktreePath } from "./project-path.ts"
+import * as FileChange from "./file/change.ts"
+import { trimDiff } from "./file/diff.ts"
+import { assertExternalDirectory } from "./file/external-directory.ts"
+import { withFileLocks } from "./file/lock.ts"
+import { type Located, makeStep, planPatch, type Step } from "./file/patch-plan.ts"
+import { absolutePath, worktreePath } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `Changes files with a patch. The patch language is a small, file-oriented diff format that is easy to write and safe to apply. A patch stands inside an envelope:

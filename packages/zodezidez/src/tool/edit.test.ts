@@ -5,8 +5,8 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { Deferred, Effect, Fiber, Layer } from "effect"
 import { describe, expect } from "vitest"
+import { errorIn, project } from "../testing/file-tools.ts"
 import { EditTool } from "./edit.ts"
-import { errorIn, project } from "./testing-files.ts"
 
 describe("an edit", () => {
   it.effect.each<readonly [string, string, string, string, string]>([

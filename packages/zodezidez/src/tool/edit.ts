@@ -2,12 +2,12 @@
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as Bom from "../util/bom.ts"
-import { assertExternalDirectory } from "./external-directory.ts"
-import * as FileChange from "./file-change.ts"
-import { fileDiff } from "./file-diff.ts"
-import { withFileLocks } from "./file-lock.ts"
-import { absolutePath, worktreePath } from "./project-path.ts"
-import { EMPTY, IDENTICAL, replace } from "./replace.ts"
+import * as FileChange from "./file/change.ts"
+import { fileDiff } from "./file/diff.ts"
+import { assertExternalDirectory } from "./file/external-directory.ts"
+import { withFileLocks } from "./file/lock.ts"
+import { absolutePath, worktreePath } from "./file/project-path.ts"
+import { EMPTY, IDENTICAL, replace } from "./file/replace.ts"
 import * as Tool from "./tool.ts"
 
 const description = `Performs exact string replacements in files.

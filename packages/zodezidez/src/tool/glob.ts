@@ -4,8 +4,8 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Ripgrep from "@zodezidez/core/ripgrep"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
-import { assertExternalDirectory } from "./external-directory.ts"
-import { absolutePath, worktreePath } from "./project-path.ts"
+import { assertExternalDirectory } from "./file/external-directory.ts"
+import { absolutePath, worktreePath } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `- Fast file pattern matching for code bases of any size

@@ -5,8 +5,8 @@ import * as Ripgrep from "@zodezidez/core/ripgrep"
 import type { Match } from "@zodezidez/schema/filesystem"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
-import { assertExternalDirectory } from "./external-directory.ts"
-import { absolutePath } from "./project-path.ts"
+import { assertExternalDirectory } from "./file/external-directory.ts"
+import { absolutePath } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `- Fast content search for code bases of any size

@@ -4,11 +4,11 @@ import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, Layer } from "effect"
 import { afterEach, beforeEach, expect, vi } from "vitest"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import * as ModelServer from "../provider/testing-server.ts"
 import * as Question from "../question/index.ts"
 import * as SessionPrompt from "../session/prompt.ts"
 import * as Session from "../session/session.ts"
-import { chat, isStep, told } from "../session/testing-chat.ts"
+import { chat, isStep, told } from "../testing/chat.ts"
+import * as ModelServer from "../testing/model-server.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

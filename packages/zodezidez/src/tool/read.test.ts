@@ -3,8 +3,8 @@ import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
+import { project } from "../testing/file-tools.ts"
 import { ReadTool } from "./read.ts"
-import { project } from "./testing-files.ts"
 
 const lines = (count: number, line = "x") => `${line}\n`.repeat(count)
 const end = (count: number) => `(End of file - total ${count} lines)`

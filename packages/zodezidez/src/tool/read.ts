@@ -8,9 +8,9 @@ import * as InstanceState from "../effect/instance-state.ts"
 import * as LSP from "../lsp/lsp.ts"
 import * as Instruction from "../session/instruction.ts"
 import { isPdfAttachment, sniffAttachmentMime } from "../util/media.ts"
-import { assertExternalDirectory } from "./external-directory.ts"
-import { absolutePath, worktreePath } from "./project-path.ts"
-import { DEFAULT_READ_LIMIT, lineReader, MAX_BYTES, type Window } from "./read-lines.ts"
+import { assertExternalDirectory } from "./file/external-directory.ts"
+import { absolutePath, worktreePath } from "./file/project-path.ts"
+import { DEFAULT_READ_LIMIT, lineReader, MAX_BYTES, type Window } from "./file/read-lines.ts"
 import * as Tool from "./tool.ts"
 
 const description = `Reads a file or a directory of the local file system. Returns an error if the path does not exist.

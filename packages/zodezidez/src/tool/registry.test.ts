@@ -9,14 +9,14 @@ import { describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
 import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import { inInstance, recordEvents } from "../effect/testing.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "../plugin/index.ts"
-import { hooked } from "../session/testing-model.ts"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
+import { inInstance, recordEvents } from "../testing/instance.ts"
+import { hooked } from "../testing/model.ts"
+import { toolContext } from "../testing/tool.ts"
 import { fromTool } from "./json-schema.ts"
 import * as ToolRegistry from "./registry.ts"
-import { toolContext } from "./testing.ts"
 
 const agent = (name: string, mode: Agent.Info["mode"], permission: ReadonlyArray<Rule> = []): Agent.Info => ({
   name,

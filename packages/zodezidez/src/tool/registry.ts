@@ -1,5 +1,6 @@
 // The tools of each project instance: the built-in ones, the user's own and those of plugins. For every model call it
 // says which of them the model gets, and how they are described to it.
+
 import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
@@ -11,6 +12,7 @@ import { Context, Effect, Layer } from "effect"
 import * as Agent from "../agent/agent.ts"
 import * as BackgroundJob from "../background/job.ts"
 import * as Config from "../config/config.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
@@ -18,7 +20,6 @@ import * as Format from "../format/index.ts"
 import * as LSP from "../lsp/lsp.ts"
 import { evaluate } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
-import type { InstanceContext } from "../project/instance-context.ts"
 import * as Provider from "../provider/provider.ts"
 import * as Question from "../question/index.ts"
 import * as Instruction from "../session/instruction.ts"
@@ -26,14 +27,16 @@ import * as Session from "../session/session.ts"
 import * as SessionTodo from "../session/todo.ts"
 import * as Skill from "../skill/index.ts"
 import { ApplyPatchTool } from "./apply_patch.ts"
-import * as CustomTools from "./custom-tools.ts"
+import * as CustomTools from "./custom/find.ts"
+import * as PluginTool from "./custom/plugin-tool.ts"
 import { EditTool } from "./edit.ts"
 import { GlobTool } from "./glob.ts"
 import { GrepTool } from "./grep.ts"
 import { InvalidTool } from "./invalid.ts"
+import { LspTool } from "./lsp.ts"
 import { PlanExitTool } from "./plan.ts"
-import * as PluginTool from "./plugin-tool.ts"
 import { QuestionTool } from "./question.ts"
+import { OpenBrowserTool } from "./radad_open_browser.ts"
 import { ReadTool } from "./read.ts"
 import { ShellTool } from "./shell.ts"
 import { SkillTool } from "./skill.ts"
@@ -42,6 +45,7 @@ import { TodoWriteTool } from "./todo.ts"
 import * as Tool from "./tool.ts"
 import * as Truncate from "./truncate.ts"
 import { WebFetchTool } from "./webfetch.ts"
+import { type Enabled, WebSearchTool } from "./websearch.ts"
 import { WriteTool } from "./write.ts"
 
 export interface ModelCall {
@@ -74,6 +78,9 @@ export const isShown = (id: string, modelID: string) => {
   return (id !== "edit" && id !== "write") || !usesPatches(modelID)
 }
 
+export const webSearchEnabled = (providerID: string, { exa, parallel }: Enabled) =>
+  providerID === "zodezidez" || exa || parallel
+
 /** The agents that the caller may hand a task to. */
 export const describeTask = (agents: ReadonlyArray<Agent.Info>, caller: Pick<Agent.Info, "permission">) =>
   [
@@ -91,7 +98,8 @@ export const describeTask = (agents: ReadonlyArray<Agent.Info>, caller: Pick<Age
 const make = Effect.gen(function* () {
   const agents = yield* Agent.Service
   const plugins = yield* Plugin.Service
-  const { client, enableQuestionTool, experimentalPlanMode } = yield* RuntimeFlags.Service
+  const flags = yield* RuntimeFlags.Service
+  const { client, enableQuestionTool, experimentalPlanMode } = flags
   const services = Context.pick(
     Agent.Service,
     Config.Service,
@@ -115,8 +123,11 @@ const make = Effect.gen(function* () {
     task,
     yield* WebFetchTool,
     yield* TodoWriteTool,
+    yield* WebSearchTool,
+    yield* OpenBrowserTool,
     yield* SkillTool,
     yield* ApplyPatchTool,
+    ...(flags.experimentalLspTool ? [yield* LspTool] : []),
     ...(experimentalPlanMode && client === "cli" ? [yield* PlanExitTool] : []),
   ]
 
@@ -155,8 +166,9 @@ const make = Effect.gen(function* () {
     ids: Effect.fn("ToolRegistry.ids")(() => Effect.map(all, (tools) => tools.map(({ id }) => id))),
     all: Effect.fn("ToolRegistry.all")(() => all),
     named: Effect.fn("ToolRegistry.named")(() => InstanceState.use(state, (tools) => tools.named)),
-    tools: Effect.fn("ToolRegistry.tools")(function* ({ modelID, agent }) {
-      const shown = (yield* all).filter(({ id }) => isShown(id, modelID))
+    tools: Effect.fn("ToolRegistry.tools")(function* ({ providerID, modelID, agent }) {
+      const canSearch = webSearchEnabled(providerID, { exa: flags.enableExa, parallel: flags.enableParallel })
+      const shown = (yield* all).filter(({ id }) => (id === WebSearchTool.id ? canSearch : isShown(id, modelID)))
       const subagents = describeTask(yield* agents.list(), agent)
       return yield* Effect.forEach(shown, (tool) => define(tool, tool.id === task.id ? subagents : undefined), {
         concurrency: "unbounded",

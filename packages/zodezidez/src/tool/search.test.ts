@@ -3,9 +3,9 @@ import { it } from "@effect/vitest"
 import { rgPath } from "@vscode/ripgrep"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
+import { project } from "../testing/file-tools.ts"
 import { GlobTool } from "./glob.ts"
 import { GrepTool } from "./grep.ts"
-import { project } from "./testing-files.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)
 

@@ -6,9 +6,9 @@ import * as Ripgrep from "@zodezidez/core/ripgrep"
 import { Effect, Layer } from "effect"
 import { expect } from "vitest"
 import * as Skill from "../skill/index.ts"
-import { folder } from "../util/testing.ts"
+import { folder } from "../testing/folder.ts"
+import { toolContext, toolServices } from "../testing/tool.ts"
 import { SkillTool } from "./skill.ts"
-import { toolContext, toolServices } from "./testing.ts"
 import { init, type PermissionRequest } from "./tool.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)

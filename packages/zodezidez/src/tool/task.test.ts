@@ -10,11 +10,11 @@ import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import type { PromptInput } from "../session/prompt-input.ts"
 import * as Session from "../session/session.ts"
-import { assistantMessage, partOf, userMessage, withDatabase } from "../session/testing.ts"
+import { assistantMessage, partOf, userMessage, withDatabase } from "../testing/session.ts"
+import { toolContext, toolServices } from "../testing/tool.ts"
 import { fromTool } from "./json-schema.ts"
 import type { PromptOps } from "./prompt-ops.ts"
 import { TaskTool } from "./task.ts"
-import { toolContext, toolServices } from "./testing.ts"
 import * as Tool from "./tool.ts"
 
 const deny = (permission: string, pattern = "*"): Rule => ({ permission, pattern, action: "deny" })

@@ -2,7 +2,7 @@ import { it } from "@effect/vitest"
 import { Effect, Layer, Schema } from "effect"
 import { describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
-import { toolContext, toolServices } from "./testing.ts"
+import { toolContext, toolServices } from "../testing/tool.ts"
 import * as Tool from "./tool.ts"
 import * as Truncate from "./truncate.ts"
 

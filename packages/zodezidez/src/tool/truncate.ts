@@ -8,12 +8,12 @@ import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import { Clock, Context, Duration, Effect, Layer, Option, Schedule } from "effect"
 import * as Config from "../config/config.ts"
 import { evaluate } from "../permission/rules.ts"
-import { DIR, MAX_BYTES, MAX_LINES } from "./output-limits.ts"
-import { type Direction, type Limits, shorten } from "./shorten.ts"
-import { ToolID } from "./tool-id.ts"
+import { DIR, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
+import { type Direction, type Limits, shorten } from "./truncate/shorten.ts"
+import { ToolID } from "./truncate/tool-id.ts"
 
-export { DIR, GLOB, MAX_BYTES, MAX_LINES } from "./output-limits.ts"
-export type { Direction, Limits } from "./shorten.ts"
+export { DIR, GLOB, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
+export type { Direction, Limits } from "./truncate/shorten.ts"
 
 export interface Options extends Partial<Limits> {
   /** The end that is kept. */

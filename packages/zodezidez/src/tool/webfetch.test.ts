@@ -6,7 +6,7 @@ import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { Effect, Layer } from "effect"
 import { describe, expect } from "vitest"
-import { toolContext, toolServices } from "./testing.ts"
+import { toolContext, toolServices } from "../testing/tool.ts"
 import * as Tool from "./tool.ts"
 import { MAX_RESPONSE_SIZE, WebFetchTool } from "./webfetch.ts"
 

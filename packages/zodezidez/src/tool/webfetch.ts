@@ -1,10 +1,13 @@
 // The tool that reads one web page or file by its address.
-import { Effect, Schema, Stream } from "effect"
+
+import { Effect, Schema } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
 import { isImageAttachment } from "../util/media.ts"
 import * as Tool from "./tool.ts"
+import { readBody } from "./webfetch/body.ts"
 
-export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
+export { MAX_RESPONSE_SIZE } from "./webfetch/body.ts"
+
 const DEFAULT_TIMEOUT = 30
 const MAX_TIMEOUT = 120
 
@@ -42,27 +45,12 @@ const accept: Record<Format, string> = {
 const browser =
   "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36"
 
-const tooLarge = Tool.fail("Response too large (exceeds 5MB limit)")
-
-/** The body, of which no more is read than may be kept. */
-const read = Effect.fnUntraced(function* ({ headers, stream }: HttpClientResponse.HttpClientResponse) {
-  if (Number.parseInt(headers["content-length"] ?? "", 10) > MAX_RESPONSE_SIZE) return yield* tooLarge
-  const chunks: Array<Uint8Array> = []
-  let size = 0
-  yield* Stream.runForEach(stream, (chunk) => {
-    size += chunk.length
-    chunks.push(chunk)
-    return size > MAX_RESPONSE_SIZE ? tooLarge : Effect.void
-  })
-  return Buffer.concat(chunks)
-})
-
 const mediaType = (contentType: string) => contentType.split(";")[0]!.trim().toLowerCase()
 
 const convert = (text: string, contentType: string, format: Format): Effect.Effect<string, Error> => {
   if (format === "html" || !contentType.toLowerCase().includes("text/html")) return Effect.succeed(text)
   return Effect.flatMap(
-    Effect.promise(() => import("./html.ts")),
+    Effect.promise(() => import("./webfetch/html.ts")),
     ({ toMarkdown, toText }) => (format === "markdown" ? toMarkdown(text) : Effect.sync(() => toText(text))),
   )
 }
@@ -87,7 +75,7 @@ export const WebFetchTool = Tool.define(
 
     const fetch = Effect.fnUntraced(function* (url: string, format: Format) {
       const response = yield* request(url, format)
-      const body = yield* read(response)
+      const body = yield* readBody(response)
       const contentType = response.headers["content-type"] ?? ""
       const title = `${url} (${contentType})`
       const mime = mediaType(contentType)

@@ -3,11 +3,11 @@ import { existsSync, mkdirSync, readdirSync, readlinkSync, statSync } from "node
 import { basename, join } from "node:path"
 import { Path } from "@zodezidez/core/global"
 import { afterAll, beforeEach, expect, it } from "vitest"
-import { folder, usePrograms } from "../../util/testing.ts"
+import { folder, usePrograms } from "../../testing/folder.ts"
+import { site, startReleaseServer, tar, zip } from "../../testing/lsp/machine.ts"
 import * as Assets from "./assets.ts"
 import * as Downloads from "./downloads.ts"
 import { jdtls } from "./java.ts"
-import { site, startReleaseServer, tar, zip } from "./testing.ts"
 
 const server = await startReleaseServer()
 afterAll(server.close)

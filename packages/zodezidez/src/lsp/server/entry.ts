@@ -1,7 +1,7 @@
 // What the catalogue says about a language server, and the ways to find a server's program that most entries share.
 import * as Npm from "@zodezidez/core/npm"
 import { which } from "@zodezidez/core/util/which"
-import type { InstanceContext } from "../../project/instance-context.ts"
+import type { InstanceContext } from "../../effect/instance-context.ts"
 import type { Handle, Settings } from "../client.ts"
 import { spawn } from "../launch.ts"
 import type { Root } from "./root.ts"

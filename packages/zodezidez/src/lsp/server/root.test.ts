@@ -1,7 +1,7 @@
 import { join } from "node:path"
 import { expect, it } from "vitest"
-import type { InstanceContext } from "../../project/instance-context.ts"
-import { type Files, folder } from "../../util/testing.ts"
+import type { InstanceContext } from "../../effect/instance-context.ts"
+import { type Files, folder } from "../../testing/folder.ts"
 import { isModuleOf, javaRoot, nixRoot, rustRoot } from "./project-root.ts"
 import { NearestRoot, type Root, StrictNearestRoot } from "./root.ts"
 

@@ -1,7 +1,7 @@
 // Finds the directory that a language server works on for a file: the nearest one that holds a marker, an entry of
 // exactly that name.
 import { dirname } from "node:path"
-import type { InstanceContext } from "../../project/instance-context.ts"
+import type { InstanceContext } from "../../effect/instance-context.ts"
 import * as Filesystem from "../../util/filesystem.ts"
 
 /** Nothing means that the server has no business with the file. */

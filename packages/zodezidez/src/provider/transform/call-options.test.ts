@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest"
-import { model } from "../testing.ts"
+import { model } from "../../testing/provider.ts"
 import * as CallOptions from "./call-options.ts"
 
 const openai = { providerID: "openai", npm: "@ai-sdk/openai" }

@@ -1,6 +1,6 @@
 import type * as ModelFeed from "@zodezidez/core/model-feed/record"
 import { expect, it } from "vitest"
-import { model } from "../testing.ts"
+import { model } from "../../testing/provider.ts"
 import { reasoningVariants } from "./declared-variants.ts"
 
 const anthropic = "@ai-sdk/anthropic"

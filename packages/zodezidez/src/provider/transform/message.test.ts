@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai"
 import { describe, expect, it } from "vitest"
-import { model } from "../testing.ts"
+import { model } from "../../testing/provider.ts"
 import { message } from "./message.ts"
 
 const plain = model("plain")

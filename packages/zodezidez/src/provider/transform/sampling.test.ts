@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { model } from "../testing.ts"
+import { model } from "../../testing/provider.ts"
 import * as Sampling from "./sampling.ts"
 
 it.each([

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest"
-import { model } from "../testing.ts"
+import { model } from "../../testing/provider.ts"
 import { schema } from "./schema.ts"
 
 const text = { type: "string" }

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest"
+import { model } from "../../testing/provider.ts"
 import type { Model } from "../record.ts"
-import { model } from "../testing.ts"
 import { variants } from "./variants.ts"
 
 const anthropic = "@ai-sdk/anthropic"

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { Path } from "@zodezidez/core/global"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { expect, it, vi } from "vitest"
-import { serve } from "../testing.ts"
+import { serve } from "../../testing/server.ts"
 
 const { client, follow, request } = await serve()
 const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })

@@ -3,7 +3,7 @@ import { rgPath } from "@vscode/ripgrep"
 import * as Global from "@zodezidez/core/global"
 import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { expect, it, vi } from "vitest"
-import { serve } from "../testing.ts"
+import { serve } from "../../testing/server.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)
 const { client } = await serve()

@@ -1,7 +1,7 @@
 import { Path } from "@zodezidez/core/global"
 import { repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { expect, it } from "vitest"
-import { serve } from "../testing.ts"
+import { serve } from "../../testing/server.ts"
 
 const { client, follow } = await serve()
 

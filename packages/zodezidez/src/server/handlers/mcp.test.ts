@@ -2,10 +2,10 @@ import { Effect, Exit, Layer, Scope } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import { afterAll, expect, it, vi } from "vitest"
 import * as MCP from "../../mcp/index.ts"
-import { protectedServer, remoteServer } from "../../mcp/testing/remote-server.ts"
-import { folder } from "../../util/testing.ts"
+import { folder } from "../../testing/folder.ts"
+import { protectedServer, remoteServer } from "../../testing/mcp/remote-server.ts"
+import { serve } from "../../testing/server.ts"
 import { createRoutes } from "../routes.ts"
-import { serve } from "../testing.ts"
 
 const { request } = await serve()
 const scope = Effect.runSync(Scope.make())

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { Path } from "@zodezidez/core/global"
 import { temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { expect, it, vi } from "vitest"
-import { serve } from "../testing.ts"
+import { serve } from "../../testing/server.ts"
 
 const model = (id: string) => ({ [id]: { id, name: id, limit: { context: 1000, output: 100 } } })
 const feed = {

@@ -4,9 +4,9 @@ import { get } from "node:http"
 import type { Socket } from "node:net"
 import { join } from "node:path"
 import { afterEach, describe, expect, it, vi } from "vitest"
-import { folder } from "../../util/testing.ts"
+import { folder } from "../../testing/folder.ts"
+import { serve } from "../../testing/server.ts"
 import * as Server from "../server.ts"
-import { serve } from "../testing.ts"
 
 const { client, follow, url } = await serve()
 afterEach(() => vi.unstubAllEnvs())

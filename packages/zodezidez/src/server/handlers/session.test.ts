@@ -4,10 +4,10 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import * as Database from "@zodezidez/core/database"
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
-import * as ModelServer from "../../provider/testing-server.ts"
-import { isStep, told } from "../../session/testing-chat.ts"
-import { folder } from "../../util/testing.ts"
-import { serve } from "../testing.ts"
+import { isStep, told } from "../../testing/chat.ts"
+import { folder } from "../../testing/folder.ts"
+import * as ModelServer from "../../testing/model-server.ts"
+import { serve } from "../../testing/server.ts"
 
 const models = await ModelServer.start()
 afterAll(() => models.close())

@@ -2,8 +2,7 @@ import * as Database from "@zodezidez/core/database"
 import { Flag } from "@zodezidez/core/flag/flag"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import { Context, Effect, Schema, Stream } from "effect"
-import type { HttpServerRequest } from "effect/http/HttpServerRequest"
+import { Context, Effect, Stream } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Command from "../../command/index.ts"
@@ -24,8 +23,8 @@ import type { NotFoundError } from "../../storage/not-found.ts"
 import * as Errors from "../errors.ts"
 import { SessionApi } from "../groups/session.ts"
 import { CreateInput, ForkPayload } from "../groups/session-input.ts"
-import { truncateReason } from "../middleware/schema-error.ts"
 import { unknownWorkspace } from "../middleware/workspace-routing.ts"
+import { optionalBody } from "./optional-body.ts"
 import { permissionNotFound } from "./permission.ts"
 import { answerMessages } from "./session-messages.ts"
 import { makeBackground, makeSummarize } from "./session-work.ts"
@@ -36,15 +35,6 @@ const notFound = ({ message }: NotFoundError) => Effect.fail(Errors.notFound(mes
 const busy = ({ sessionID, message }: SessionBusyError) =>
   Effect.fail(new Errors.SessionBusyError({ sessionID, message }))
 
-/** A body that may be left out. */
-const optionalBody = <S extends Schema.ConstraintDecoder<unknown>>(schema: S) => {
-  const decode = Schema.decodeUnknownEffect(Schema.fromJsonString(schema))
-  return Effect.fnUntraced(function* (request: HttpServerRequest) {
-    const text = yield* Effect.orDie(request.text)
-    if (!text.trim()) return undefined
-    return yield* Effect.mapError(decode(text), ({ message }) => Errors.badRequest(truncateReason(message)))
-  })
-}
 const createInput = optionalBody(CreateInput)
 const forkPayload = optionalBody(ForkPayload)
 

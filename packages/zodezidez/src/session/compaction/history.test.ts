@@ -1,7 +1,7 @@
 import type { WithParts } from "@zodezidez/schema/v1/session"
 import { Effect, Logger } from "effect"
 import { describe, expect, it } from "vitest"
-import { model } from "../../provider/testing.ts"
+import { model } from "../../testing/provider.ts"
 import { preserveRecentBudget, select } from "./history.ts"
 import { prunable } from "./prune.ts"
 

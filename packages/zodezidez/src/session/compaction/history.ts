@@ -4,7 +4,7 @@ import type * as Config from "@zodezidez/core/v1/config/config"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import type * as Provider from "../../provider/provider.ts"
-import { compactionOf, isPrompt, isSummary } from "../history.ts"
+import { compactionOf, isPrompt, isSummary } from "../message/history.ts"
 import { usable } from "../overflow.ts"
 
 type Message = SessionV1.WithParts

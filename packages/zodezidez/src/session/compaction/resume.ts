@@ -2,8 +2,8 @@
 // continue.
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { isMedia } from "../../util/media.ts"
-import { isPrompt } from "../history.ts"
-import { attachedNote } from "../model-messages.ts"
+import { isPrompt } from "../message/history.ts"
+import { attachedNote } from "../message/model-messages.ts"
 import type { NewPart } from "../session.ts"
 
 /**

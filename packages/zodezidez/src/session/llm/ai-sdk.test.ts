@@ -3,8 +3,8 @@ import { jsonSchema, type ModelMessage, simulateReadableStream, streamText, tool
 import { MockLanguageModelV3 } from "ai/test"
 import { Effect } from "effect"
 import { describe, expect, it } from "vitest"
-import { model } from "../../provider/testing.ts"
 import * as ProviderTransform from "../../provider/transform.ts"
+import { model } from "../../testing/provider.ts"
 import { adapterState, toLLMEvents } from "./ai-sdk.ts"
 
 type StreamPart = Parameters<typeof toLLMEvents>[1]

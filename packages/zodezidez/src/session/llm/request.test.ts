@@ -5,9 +5,9 @@ import { jsonSchema, type ModelMessage, tool } from "ai"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
 import { InstanceRef } from "../../effect/instance-ref.ts"
-import { model } from "../../provider/testing.ts"
-import { instance, userMessage } from "../testing.ts"
-import { hooked } from "../testing-model.ts"
+import { hooked } from "../../testing/model.ts"
+import { model } from "../../testing/provider.ts"
+import { instance, userMessage } from "../../testing/session.ts"
 import { type Input, prepare } from "./request.ts"
 
 const sessionID = SessionID.make("ses_1")

@@ -11,9 +11,9 @@ import * as Permission from "../../permission/index.ts"
 import type * as Plugin from "../../plugin/index.ts"
 import type * as Provider from "../../provider/provider.ts"
 import * as ProviderTransform from "../../provider/transform.ts"
-import type { StreamInput } from "../llm.ts"
 import { outputTokens } from "../overflow.ts"
 import * as SystemPrompt from "../system-family.ts"
+import type { StreamInput } from "./input.ts"
 
 export interface Input extends StreamInput {
   readonly provider: Provider.Info

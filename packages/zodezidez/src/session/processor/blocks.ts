@@ -5,7 +5,7 @@ import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import type * as Plugin from "../../plugin/index.ts"
-import { closePart } from "../interrupted.ts"
+import { closePart } from "../message/interrupted.ts"
 import type * as Session from "../session.ts"
 
 type Block = SessionV1.TextPart | SessionV1.ReasoningPart

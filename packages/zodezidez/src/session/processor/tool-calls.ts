@@ -4,9 +4,9 @@ import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Deferred, Effect } from "effect"
-import { closeToolPart } from "../interrupted.ts"
-import type { ToolOutput } from "../processor.ts"
+import { closeToolPart } from "../message/interrupted.ts"
 import type * as Session from "../session.ts"
+import type { ToolOutput } from "./record.ts"
 import { completedState, failedState } from "./tool-output.ts"
 
 interface Entry {

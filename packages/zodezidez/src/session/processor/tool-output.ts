@@ -4,7 +4,7 @@ import { isRecord } from "@zodezidez/llm/utils/record"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Schema } from "effect"
 import type { Attachment } from "../../tool/tool.ts"
-import type { ToolOutput } from "../processor.ts"
+import type { ToolOutput } from "./record.ts"
 
 type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 

@@ -1,9 +1,9 @@
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { afterEach, beforeEach, expect } from "vitest"
-import * as ModelServer from "../../provider/testing-server.ts"
+import { type Client, chat, isStep, type Options, told } from "../../testing/chat.ts"
+import * as ModelServer from "../../testing/model-server.ts"
 import * as SessionPrompt from "../prompt.ts"
-import { type Client, chat, isStep, type Options, told } from "../testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

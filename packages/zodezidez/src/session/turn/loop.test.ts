@@ -2,10 +2,10 @@ import { it } from "@effect/vitest"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
-import * as ModelServer from "../../provider/testing-server.ts"
+import { type Client, chat, isStep, type Options, told } from "../../testing/chat.ts"
+import * as ModelServer from "../../testing/model-server.ts"
 import * as SessionPrompt from "../prompt.ts"
 import * as Session from "../session.ts"
-import { type Client, chat, isStep, type Options, told } from "../testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

@@ -1,8 +1,8 @@
 import { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { expect, it } from "vitest"
-import { latest } from "../history.ts"
-import { assistantMessage, partOf, userMessage } from "../testing.ts"
+import { assistantMessage, partOf, userMessage } from "../../testing/session.ts"
+import { latest } from "../message/history.ts"
 import { inTurns, isAnswered } from "./progress.ts"
 
 const prompt = userMessage(SessionID.make("ses_1"), { time: { created: 10 } })

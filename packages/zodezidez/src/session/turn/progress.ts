@@ -1,7 +1,7 @@
 // Whether a session's newest prompt has its answer.
 import { byCreation } from "@zodezidez/schema/order"
 import type * as V1 from "@zodezidez/schema/v1/session"
-import type { Latest } from "../history.ts"
+import type { Latest } from "../message/history.ts"
 
 const isTool = (part: V1.Part) => part.type === "tool"
 

@@ -4,12 +4,12 @@ import { Effect, Fiber, Layer } from "effect"
 import { afterEach, beforeEach, expect, vi } from "vitest"
 import * as RuntimeFlags from "../../effect/runtime-flags.ts"
 import * as Permission from "../../permission/index.ts"
-import * as ModelServer from "../../provider/testing-server.ts"
 import * as Question from "../../question/index.ts"
+import { type Client, chat, isStep, told } from "../../testing/chat.ts"
+import * as ModelServer from "../../testing/model-server.ts"
 import * as SessionPrompt from "../prompt.ts"
 import * as Session from "../session.ts"
 import * as SessionStatus from "../status.ts"
-import { type Client, chat, isStep, told } from "../testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

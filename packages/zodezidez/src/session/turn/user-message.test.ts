@@ -5,8 +5,8 @@ import { Effect, Exit, Layer } from "effect"
 import { expect } from "vitest"
 import * as LSP from "../../lsp/lsp.ts"
 import * as MCP from "../../mcp/index.ts"
+import { chat, type Options } from "../../testing/chat.ts"
 import type { PartInput } from "../prompt-input.ts"
-import { chat, type Options } from "../testing-chat.ts"
 
 const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=="
 const lines = Array.from({ length: 30 }, (_, index) => `line ${index + 1}`).join("\n")

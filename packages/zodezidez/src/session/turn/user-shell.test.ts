@@ -2,9 +2,9 @@ import { it } from "@effect/vitest"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, expect, vi } from "vitest"
-import * as ModelServer from "../../provider/testing-server.ts"
+import { type Client, chat, isStep, told } from "../../testing/chat.ts"
+import * as ModelServer from "../../testing/model-server.ts"
 import * as SessionPrompt from "../prompt.ts"
-import { type Client, chat, isStep, told } from "../testing-chat.ts"
 
 let models: ModelServer.ModelServer
 beforeEach(async () => {

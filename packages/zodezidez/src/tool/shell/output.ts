@@ -3,7 +3,7 @@
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { tail } from "@zodezidez/core/util/cut"
 import { Effect, type FileSystem } from "effect"
-import { shorten } from "../shorten.ts"
+import { shorten } from "../truncate/shorten.ts"
 import * as Truncate from "../truncate.ts"
 
 export const MAX_METADATA_LENGTH = 30_000

@@ -1,0 +1,52 @@
+import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { expect, it } from "vitest"
+import { HeaderTimeoutError, ResponseStreamError } from "../../provider/error.ts"
+import { fromError } from "./failure.ts"
+
+const context = { providerID: "provider" }
+const answer = (fields: object) =>
+  new APICallError({ message: "Refused", url: "http://provider", requestBodyValues: {}, ...fields })
+const broken = (code: string) =>
+  new TypeError("terminated", { cause: Object.assign(new Error("inner"), { code, syscall: "read" }) })
+
+it("tells what a model call failed with", () => {
+  const overflow = { type: "error", error: { code: "context_length_exceeded" } }
+  const circular: Record<string, unknown> = {}
+  circular.self = circular
+  const cases: ReadonlyArray<readonly [failure: unknown, name: string, data: object]> = [
+    [new DOMException("Aborted", "AbortError"), "MessageAbortedError", { message: "Aborted" }],
+    [{ name: "MessageOutputLengthError", data: {} }, "MessageOutputLengthError", {}],
+    [new LoadAPIKeyError({ message: "No key" }), "ProviderAuthError", { providerID: "provider", message: "No key" }],
+    [
+      { code: "ECONNRESET" },
+      "APIError",
+      { message: "Connection reset by server", isRetryable: true, metadata: { code: "ECONNRESET", syscall: "" } },
+    ],
+    [
+      answer({ cause: broken("ECONNRESET") }),
+      "APIError",
+      { message: "Connection reset by server", metadata: { syscall: "read", message: "inner" } },
+    ],
+    [broken("Z_DATA_ERROR"), "APIError", { message: "Response decompression failed", isRetryable: true }],
+    [
+      new HeaderTimeoutError(50),
+      "APIError",
+      { isRetryable: true, metadata: { code: "ProviderHeaderTimeoutError", timeoutMs: "50" } },
+    ],
+    [
+      new ResponseStreamError("SSE read timed out"),
+      "APIError",
+      { message: "SSE read timed out", isRetryable: true, metadata: { code: "ProviderResponseStreamError" } },
+    ],
+    [answer({ statusCode: 413 }), "ContextOverflowError", { message: "Refused" }],
+    [answer({ statusCode: 503 }), "APIError", { statusCode: 503, isRetryable: true }],
+    [new RangeError("Boom"), "UnknownError", { message: "Boom" }],
+    [overflow, "ContextOverflowError", { message: "Input exceeds context window of this model" }],
+    ["plain", "UnknownError", { message: '"plain"' }],
+    [undefined, "UnknownError", { message: "undefined" }],
+    [circular, "UnknownError", {}],
+  ]
+  for (const [failure, name, data] of cases) expect(fromError(failure, context)).toMatchObject({ name, data })
+  const stopped = fromError(broken("Z_BUF_ERROR"), { ...context, aborted: true })
+  expect(stopped).toEqual({ name: "MessageAbortedError", data: { message: "inner" } })
+})

@@ -1,0 +1,70 @@
+// Turns whatever a model call failed with into the error that is kept on the message.
+import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { NamedError } from "@zodezidez/core/util/error"
+import { errorMessage } from "@zodezidez/core/util/error-format"
+import * as V1 from "@zodezidez/core/v1/session"
+import { Predicate } from "effect"
+import * as ProviderError from "../../provider/error.ts"
+
+interface Context {
+  readonly providerID: string
+  /** The user has stopped the work. */
+  readonly aborted?: boolean | undefined
+}
+
+/** Node's fetch hides what broke the connection behind an error of its own, and the SDK may add another. */
+const systemError = (failure: unknown, codes: RegExp) => {
+  for (let each = failure; Predicate.isObject(each); each = each.cause) {
+    const { code, syscall } = each
+    if (typeof code === "string" && codes.test(code)) return { code, syscall, message: errorMessage(each) }
+  }
+  return undefined
+}
+
+const retryable = (message: string, metadata: Record<string, unknown>) =>
+  new V1.APIError({
+    message,
+    isRetryable: true,
+    metadata: Object.fromEntries(Object.entries(metadata).map(([key, value]) => [key, `${value ?? ""}`])),
+  })
+
+const fromParsed = ({ type, ...data }: ProviderError.ParsedError) =>
+  type === "context_overflow" ? new V1.ContextOverflowError(data) : new V1.APIError({ isRetryable: false, ...data })
+
+const classify = (failure: unknown, { providerID, aborted }: Context) => {
+  if (failure instanceof Error && failure.name === "AbortError") {
+    return new V1.AbortedError({ message: failure.message })
+  }
+  if (V1.OutputLengthError.isInstance(failure)) return new V1.OutputLengthError(failure.data)
+  if (LoadAPIKeyError.isInstance(failure)) return new V1.AuthError({ providerID, message: failure.message })
+
+  const reset = systemError(failure, /^ECONNRESET$/)
+  if (reset) return retryable("Connection reset by server", reset)
+  const damaged = systemError(failure, /^(?:ZlibError$|Z_|ZSTD_|ERR__ERROR_FORMAT)/)
+  if (damaged) {
+    const { code, message } = damaged
+    return aborted ? new V1.AbortedError({ message }) : retryable("Response decompression failed", { code, message })
+  }
+
+  if (failure instanceof ProviderError.HeaderTimeoutError) {
+    return retryable(failure.message, { code: failure.name, timeoutMs: failure.ms })
+  }
+  if (failure instanceof ProviderError.ResponseStreamError) return retryable(failure.message, { code: failure.name })
+  if (APICallError.isInstance(failure)) {
+    return fromParsed(ProviderError.parseAPICallError({ providerID, error: failure }))
+  }
+  if (failure instanceof Error) return new NamedError.Unknown({ message: errorMessage(failure) })
+  const parsed = ProviderError.parseStreamError(failure)
+  return parsed ? fromParsed(parsed) : new NamedError.Unknown({ message: toJson(failure) })
+}
+
+const toJson = (value: unknown) => {
+  try {
+    return JSON.stringify(value) ?? String(value)
+  } catch {
+    return errorMessage(value)
+  }
+}
+
+export const fromError = (failure: unknown, context: Context): V1.AssistantError =>
+  classify(failure, context).toObject()

@@ -1,0 +1,113 @@
+// What the tools that change files of the project have in common. The user sees a change before it is made; what is
+// written is what they saw, and only over the file that they saw it for.
+import { isUtf8 } from "node:buffer"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import { normalizePath } from "@zodezidez/core/util/path"
+import { Edited } from "@zodezidez/schema/filesystem"
+import * as Watcher from "@zodezidez/schema/filesystem-watcher"
+import { Effect } from "effect"
+import * as InstanceState from "../../effect/instance-state.ts"
+import * as EventV2Bridge from "../../event-v2-bridge.ts"
+import * as Format from "../../format/index.ts"
+import * as Diagnostic from "../../lsp/diagnostic.ts"
+import * as LSP from "../../lsp/lsp.ts"
+import * as Bom from "../../util/bom.ts"
+import { fail, type ToolContext } from "../tool.ts"
+import { fileDiff, trimDiff } from "./diff.ts"
+import { worktreePath } from "./project-path.ts"
+
+/** The bytes of a file, or undefined when there is none. */
+export type Snapshot = Uint8Array | undefined
+
+export type Diagnostics = Readonly<Record<string, ReadonlyArray<Diagnostic.Diagnostic>>>
+
+type WatcherEvent = "add" | "change" | "unlink"
+
+interface Change {
+  readonly path: string
+  readonly snapshot: Snapshot
+  readonly after: Bom.Marked
+  /** For the user. */
+  readonly diff: string
+}
+
+/** Throws when it is in another encoding: to write such a text back would change all of it. */
+export const readText = (path: string, snapshot: Uint8Array) => {
+  if (!isUtf8(snapshot)) throw new Error(`Cannot edit ${path}: it is not a UTF-8 text file`)
+  return Bom.decode(snapshot)
+}
+
+const withoutReturns = (text: string) => text.replaceAll("\r\n", "\n")
+
+/** The diff for people, who don't care about line breaks. */
+export const readableDiff = (path: string, before: string, after: string) =>
+  trimDiff(fileDiff(path, withoutReturns(before), withoutReturns(after)).patch)
+
+/** The errors that language servers see in a file, as the model reads them; empty when there are none. */
+export const errorsOf = (diagnostics: Diagnostics, path: string) =>
+  Diagnostic.report(path, diagnostics[normalizePath(path)] ?? [])
+
+const isEqual = (a: Snapshot, b: Snapshot) => (a && b ? Buffer.compare(a, b) === 0 : a === b)
+
+export const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
+  const format = yield* Format.Service
+  const lsp = yield* LSP.Service
+  const events = yield* EventV2Bridge.Service
+
+  const read = Effect.fnUntraced(function* (path: string): Effect.fn.Return<Snapshot, Error> {
+    const info = yield* Effect.catchIf(
+      fs.stat(path),
+      (error) => FSUtil.hasReason(error, "NotFound"),
+      () => Effect.undefined,
+    )
+    if (info?.type === "Directory") return yield* fail(`Path is a directory, not a file: ${path}`)
+    // Reading from a pipe or a device may never end.
+    if (info && info.type !== "File") return yield* fail(`Not a regular file: ${path}`)
+    return info && (yield* fs.readFile(path))
+  })
+
+  /** While the user was thinking, an editor or a command may have changed the file. */
+  const ensureUnchanged = Effect.fnUntraced(function* (path: string, snapshot: Snapshot) {
+    if (isEqual(yield* read(path), snapshot)) return
+    yield* fail(`File ${path} was changed in the meantime. Read it again, then repeat your change.`)
+  })
+
+  /** Writes a text and formats it. Gives the text as it then is. */
+  const write = Effect.fnUntraced(function* (path: string, { text, bom }: Bom.Marked, mode?: number) {
+    const before = yield* read(path)
+    yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () =>
+      // The disk may be full. There was room for the old text.
+      before ? Effect.ignore(fs.writeFile(path, before)) : Effect.void,
+    )
+    const written = (yield* format.file(path)) ? yield* Bom.syncFile(fs, path, bom) : text
+    yield* events.publish(Edited, { file: path })
+    return written
+  })
+
+  const announce = (file: string, event: WatcherEvent) => events.publish(Watcher.Event.Updated, { file, event })
+
+  /** Asks for a change of one file and makes it. Gives the text as it is in the end. */
+  const apply = Effect.fnUntraced(function* (context: ToolContext, { path, snapshot, after, diff }: Change) {
+    yield* context.ask({
+      permission: "edit",
+      patterns: [worktreePath(yield* InstanceState.context, path)],
+      always: ["*"],
+      metadata: { filepath: path, diff },
+    })
+    return yield* ensureUnchanged(path, snapshot).pipe(
+      Effect.andThen(write(path, after)),
+      Effect.tap(() => announce(path, snapshot ? "change" : "add")),
+      // A write that is cut short leaves half a file.
+      Effect.uninterruptible,
+    )
+  })
+
+  /** What the language servers say once they know the new texts. */
+  const diagnose = Effect.fnUntraced(function* (...paths: ReadonlyArray<string>) {
+    for (const path of paths) yield* lsp.touchFile(path, "document")
+    return yield* lsp.diagnostics()
+  })
+
+  return { read, ensureUnchanged, write, announce, apply, diagnose }
+})

@@ -1,0 +1,54 @@
+// Tools may work freely inside the project. For anything outside they ask first, for the folder that it really lies in:
+// a link inside the project may lead out of it.
+import { dirname, resolve } from "node:path"
+import { contains, normalizePath } from "@zodezidez/core/util/path"
+import { realTarget } from "@zodezidez/core/util/real-path"
+import { Effect } from "effect"
+import type { InstanceContext } from "../../effect/instance-context.ts"
+import * as InstanceState from "../../effect/instance-state.ts"
+import type { ToolContext } from "../tool.ts"
+
+export interface Options {
+  readonly bypass?: boolean | undefined
+  /** What the path is, or is going to be: for a file its folder is asked for. */
+  readonly kind?: "file" | "directory" | undefined
+}
+
+/** A path that can't be resolved can't be opened either, so its text will do. */
+const real = (path: string) => realTarget(path).catch(() => resolve(path))
+
+/** The folder that a path leads to outside the project, or undefined for a path inside. */
+export const externalDirectory = async (
+  path: string,
+  { directory, worktree }: Pick<InstanceContext, "directory" | "worktree">,
+  kind: Options["kind"] = "file",
+) => {
+  const target = await real(normalizePath(path))
+  // Outside version control the worktree is the root, which says nothing about the project.
+  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(real))
+  if (roots.some((root) => contains(root, target))) return undefined
+  return kind === "directory" ? target : dirname(target)
+}
+
+/** The pattern for everything below a folder, with the separators that permission rules use. */
+export const below = (directory: string) => `${directory.replaceAll("\\", "/").replace(/\/$/, "")}/*`
+
+/** Asks for the folder of a path outside the project. True when it had to ask; a refusal fails the tool. */
+export const assertExternalDirectory = Effect.fnUntraced(function* (
+  context: Pick<ToolContext, "ask">,
+  path: string | undefined,
+  { bypass, kind }: Options = {},
+) {
+  if (!path || bypass) return false
+  const instance = yield* InstanceState.context
+  const parentDir = yield* Effect.promise(() => externalDirectory(path, instance, kind))
+  if (parentDir === undefined) return false
+  const patterns = [below(parentDir)]
+  yield* context.ask({
+    permission: "external_directory",
+    patterns,
+    always: patterns,
+    metadata: { filepath: path, parentDir },
+  })
+  return true
+})

@@ -1,13 +1,33 @@
 import { defineConfig } from "vitest/config"
 
+const inNode = { setupFiles: ["scripts/test-home.ts"], pool: "forks" }
+
 export default defineConfig({
   test: {
-    include: ["packages/*/src/**/*.test.ts", "scripts/**/*.test.ts"],
     globalSetup: ["scripts/test-root.ts"],
-    setupFiles: ["scripts/test-home.ts"],
-    pool: "forks",
-    testTimeout: 30_000,
-    hookTimeout: 30_000,
     reporters: ["default", "./scripts/test-summary.ts"],
+    projects: [
+      {
+        test: {
+          ...inNode,
+          name: "node",
+          include: ["packages/*/src/**/*.test.ts", "scripts/**/*.test.ts", "src/{main,bridge,renderer}/**/*.test.ts"],
+          exclude: ["**/node_modules/**", "**/*.svelte.test.ts"],
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
+        },
+      },
+      "src/renderer/vitest.config.ts",
+      {
+        test: {
+          ...inNode,
+          name: "app",
+          include: ["src/e2e/**/*.test.ts"],
+          testTimeout: 120_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
+        },
+      },
+    ],
   },
 })

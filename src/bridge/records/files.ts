@@ -1,0 +1,51 @@
+// The files of a project. Paths are relative to the project's folder, with "/"; the empty path is the folder itself.
+import type { StagedDocument } from "./chat.ts"
+import type { Bytes, Ready, Unavailable } from "./common.ts"
+import type { WorkspaceRequest } from "./workspace.ts"
+
+export interface ProjectFileEntry {
+  name: string
+  path: string
+  type: "directory" | "file"
+}
+
+export interface ProjectFileContent {
+  path: string
+  /** Empty for every image but SVG. */
+  content: string
+  language: string
+  image?: { mime: string; dataUrl: string }
+}
+
+export type ProjectFileReadResult =
+  Ready<ProjectFileContent> | { status: "confirmation-required"; path: string; size: number } | Unavailable
+
+export type FileOperationResult = Ready<{ path: string }> | Unavailable
+
+export interface FileMove {
+  source: string
+  target: string
+}
+
+export type FileMoveResult = Ready<{ moves: FileMove[] }> | Unavailable
+
+/** Every file that was sent is named in exactly one of the lists. */
+export interface FileImportResult {
+  imported: string[]
+  skipped: string[]
+}
+
+export interface DocumentStageResult {
+  imported: StagedDocument[]
+  skipped: string[]
+}
+
+export type FileListRequest = WorkspaceRequest & { path?: string | undefined }
+export type FileRequest = WorkspaceRequest & { path: string }
+/** `confirmed`: the user agreed to open a very large file. */
+export type FileReadRequest = FileRequest & { confirmed?: boolean | undefined }
+export type FileWriteRequest = FileRequest & { content: string }
+export type FileRenameRequest = FileRequest & { name: string }
+export type FileCreateRequest = WorkspaceRequest & { parentPath?: string | undefined; name: string }
+export type FileMoveRequest = WorkspaceRequest & { paths: readonly string[]; targetPath: string }
+export type FileImportRequest = WorkspaceRequest & { files: readonly { name: string; data: Bytes }[] }

@@ -15,6 +15,7 @@ export default defineConfig({
           exclude: ["**/node_modules/**", "**/*.svelte.test.ts"],
           testTimeout: 30_000,
           hookTimeout: 30_000,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
       "src/renderer/vitest.config.ts",

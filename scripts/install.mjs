@@ -10,10 +10,15 @@ const changed = (file) => statSync(join(root, file), { throwIfNoEntry: false })?
 
 // npm writes this file last, so an install that was cut short counts as none.
 if (changed("node_modules/.package-lock.json") < changed("package-lock.json")) {
+  // Standard output belongs to the command that follows.
+  console.error("Installing the packages…")
   const npm = process.env.npm_execpath
   const [command, ...args] = npm ? [process.execPath, npm, "ci"] : ["npm", "ci"]
-  // Standard output belongs to the command that follows.
-  const result = spawnSync(command, args, { cwd: root, stdio: ["ignore", 2, 2] })
+  // npm warns of every package that wants a newer Node than the machine's, although they will run on the one it brings.
+  const result = spawnSync(command, args, { cwd: root, stdio: ["ignore", "pipe", "pipe"], maxBuffer: Infinity })
   if (result.error) throw result.error
-  process.exit(result.status ?? 1)
+  if (result.status !== 0) {
+    process.stderr.write(Buffer.concat([result.stdout, result.stderr]))
+    process.exitCode = result.status ?? 1
+  }
 }

@@ -1,0 +1,89 @@
+/** Steers the browser window that shows the page, and watches it for failed loads, crashes, hangs and its end. */
+
+import type { Protocol } from "devtools-protocol"
+import type { Emitter } from "../../../bridge/emitter.ts"
+import type { WindowEvents } from "../contract.ts"
+import type { OpenedPage } from "./opened-page.ts"
+
+const INITIAL_SIZE = { width: 1368, height: 860 }
+const PING_INTERVAL_MS = 5000
+// Counted in intervals, not in time, so that a machine waking from sleep is not taken for a hang.
+const UNANSWERED_INTERVALS = 6
+// The browser tells the reason of a failed load only to a client that takes all its network traffic as events.
+const GENERIC_FAILURE = -2
+
+type Emit = Emitter<WindowEvents>["emit"]
+export type BrowserWindow = Awaited<ReturnType<typeof takeOverWindow>>
+
+export async function takeOverWindow(page: OpenedPage, emit: Emit) {
+  const { browser, session, targetId } = page
+  const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId })
+  const setBounds = (bounds: Protocol.Browser.Bounds) => browser.send("Browser.setWindowBounds", { windowId, bounds })
+  const state = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds.windowState
+
+  // A window that the browser has restored as maximised refuses a size, and may stay as the user left it.
+  if ((await state()) === "normal") await setBounds(INITIAL_SIZE)
+  await Promise.all([closeStrayWindows(page), watchLoads(page, emit)])
+  watchProcess(page, emit)
+  session.onEnded(() => emit("closed"))
+
+  return {
+    browser,
+    minimize: () => setBounds({ windowState: "minimized" }),
+    toggleMaximize: async () => setBounds({ windowState: (await state()) === "normal" ? "maximized" : "normal" }),
+    async focus() {
+      await session.send("Page.bringToFront")
+      if ((await state()) === "minimized") await setBounds({ windowState: "normal" })
+    },
+    close: async () => void (await browser.send("Target.closeTarget", { targetId })),
+    async toggleDevTools() {
+      const open = await browser.send("Target.getDevToolsTarget", { targetId })
+      if (open.targetId) await browser.send("Target.closeTarget", { targetId: open.targetId })
+      else await browser.send("Target.openDevTools", { targetId })
+    },
+  }
+}
+
+/** A key or a dropped file that got past the guards opens an ordinary browser window on our profile. */
+function closeStrayWindows({ browser, targetId: own }: OpenedPage) {
+  const closeIfStray = ({ targetInfo: { type, targetId, url } }: Protocol.Target.TargetCreatedEvent) => {
+    // A target without an address yet may still become the developer tools.
+    if (type !== "page" || targetId === own || url === "" || url.startsWith("devtools:")) return
+    // It may have closed by itself.
+    browser.send("Target.closeTarget", { targetId }).catch(() => {})
+  }
+  browser.on("Target.targetCreated", closeIfStray)
+  browser.on("Target.targetInfoChanged", closeIfStray)
+  return browser.send("Target.setDiscoverTargets", { discover: true })
+}
+
+async function watchLoads({ session }: OpenedPage, emit: Emit) {
+  const report = ({ unreachableUrl, parentId }: Protocol.Page.Frame) => {
+    if (!unreachableUrl) return
+    const description = `страница ${unreachableUrl.split("#")[0]} недоступна`
+    emit("load-failed", { code: GENERIC_FAILURE, description, isMainFrame: parentId === undefined })
+  }
+  await session.send("Page.enable")
+  report((await session.send("Page.getFrameTree")).frameTree.frame)
+  session.on("Page.frameNavigated", ({ frame }) => report(frame))
+}
+
+function watchProcess({ browser, session, targetId }: OpenedPage, emit: Emit) {
+  let unanswered = 0
+  const answered = () => {
+    if (unanswered > UNANSWERED_INTERVALS) emit("responsive")
+    unanswered = 0
+  }
+  const pings = setInterval(() => {
+    // A refusal is an answer too.
+    if (unanswered === 0) session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered)
+    if (unanswered++ === UNANSWERED_INTERVALS) emit("unresponsive")
+  }, PING_INTERVAL_MS)
+  session.onEnded(() => clearInterval(pings))
+
+  browser.on("Target.targetCrashed", (crash) => {
+    if (crash.targetId !== targetId) return
+    clearInterval(pings)
+    emit("gone", { reason: crash.status, exitCode: crash.errorCode })
+  })
+}

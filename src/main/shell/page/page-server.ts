@@ -1,0 +1,61 @@
+/**
+ * The loopback server behind the window. Any program on this machine may read the page's files from it, so the socket
+ * admits only a trusted origin that also holds a one-time ticket.
+ */
+
+import { randomBytes } from "node:crypto"
+import { once } from "node:events"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { type WebSocket, WebSocketServer } from "ws"
+import { SOCKET_PATH } from "../../../bridge/shell-wire.ts"
+import { type PageFiles, serveFile } from "./serve-files.ts"
+
+// Above the largest file that the page may import, 500 MiB.
+const MAX_FRAME_BYTES = 1024 ** 3
+
+export interface PageServerOptions {
+  files: PageFiles
+  /** Taken when it is free. */
+  preferredPort?: number | undefined
+  isTrusted(origin: string): boolean
+  /** `nextTicket` admits the page again after a reload. */
+  onSocket(socket: WebSocket, origin: string, nextTicket: string): void
+}
+
+export interface PageServer {
+  readonly port: number
+  /** The address with a new ticket in its fragment. It must never appear on a command line. */
+  ticketed(url: string): string
+  close(): void
+}
+
+export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
+  const tickets = new Set<string>()
+  const issueTicket = () => {
+    const ticket = randomBytes(32).toString("hex")
+    tickets.add(ticket)
+    return ticket
+  }
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES })
+  const server = createServer((request, response) => void serveFile(request, response, options.files))
+  server.on("upgrade", (request, connection, head) => {
+    const { origin = "", "sec-websocket-protocol": ticket = "" } = request.headers
+    if (request.url !== SOCKET_PATH || !options.isTrusted(origin) || !tickets.delete(ticket))
+      return connection.destroy()
+    sockets.handleUpgrade(request, connection, head, (socket) => options.onSocket(socket, origin, issueTicket()))
+  })
+
+  const listen = (port: number) => once(server.listen(port, "127.0.0.1"), "listening")
+  await listen(options.preferredPort ?? 0).catch(() => listen(0))
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    ticketed: (url) => `${url.split("#")[0]}#ticket=${issueTicket()}`,
+    close() {
+      for (const socket of sockets.clients) socket.terminate()
+      server.close().closeAllConnections()
+    },
+  }
+}

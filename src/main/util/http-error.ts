@@ -1,0 +1,14 @@
+// The failure of an HTTP request that was answered, from the account service or from an agent server.
+
+export class HttpError extends Error {
+  override readonly name = "HttpError"
+  readonly status: number
+
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
+/** Whether the other side no longer accepts the sign-in. */
+export const isUnauthorized = (error: unknown): error is HttpError => error instanceof HttpError && error.status === 401

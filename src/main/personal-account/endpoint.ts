@@ -1,0 +1,86 @@
+// The user's OpenAI-compatible model server. Every request that carries the user's key is made here.
+import { STATUS_CODES } from "node:http"
+import { setTimeout as sleep } from "node:timers/promises"
+import { fetch } from "@zodezidez/core/util/fetch"
+import { isPlainObject } from "@zodezidez/core/util/merge"
+import { HttpError } from "../util/http-error.ts"
+import { jsonOrNothing } from "../util/json.ts"
+import { readBody, SMALL_BODY_BYTES } from "./http.ts"
+
+const ATTEMPTS = 3
+const RETRY_DELAY_MS = 500
+/** A shorter key is a placeholder such as "none", which may well be a word of an error's text. */
+const SHORTEST_SECRET = 8
+
+export const UNREACHABLE = "Сервер моделей не отвечает. Проверьте, что он запущен."
+export const REDIRECTED = "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."
+
+export interface Endpoint {
+  /** The base of "/models" and "/chat/completions", without a slash at the end. */
+  readonly address: string
+  /** Empty when the server needs none. */
+  readonly key: string
+}
+
+interface Call {
+  readonly signal: AbortSignal
+  /** JSON text or a form; without one the request is a GET. */
+  readonly body?: string | FormData
+}
+
+export const isRedirect = (status: number) => status >= 300 && status < 400
+
+/** A redirect is answered, not followed: it could lead the key elsewhere. */
+export const callEndpoint = ({ address, key }: Endpoint, path: string, { signal, body }: Call) =>
+  fetch(address + path, {
+    signal,
+    redirect: "manual",
+    headers: {
+      ...(key && { Authorization: `Bearer ${key}` }),
+      ...(typeof body === "string" && { "Content-Type": "application/json" }),
+    },
+    ...(body !== undefined && { method: "POST", body }),
+  })
+
+export const callPatiently = async (endpoint: Endpoint, path: string, call: Call) => {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await callEndpoint(endpoint, path, call)
+    } catch {
+      // The cause stays out of the answer: its words would make the agent server try again without end.
+      if (attempt === ATTEMPTS) throw new HttpError(UNREACHABLE, 424)
+    }
+    await sleep(RETRY_DELAY_MS * attempt, undefined, { signal: call.signal })
+  }
+}
+
+/** The body of an error answer, without the key, which some servers quote. */
+export const readRefusal = async ({ key }: Endpoint, answer: Response) => {
+  // The status tells enough when the body breaks off.
+  const text = await readBody(answer.body, SMALL_BODY_BYTES).then(String, () => "")
+  return key.length >= SHORTEST_SECRET ? text.replaceAll(key, "***") : text
+}
+
+/** The endpoint's own words for a failure, in any of the usual forms; empty when it has none. */
+export const refusalMessage = (status: number, body: string) => {
+  const json = jsonOrNothing(body)
+  const told = isPlainObject(json)
+    ? [isPlainObject(json.error) ? json.error.message : json.error, json.message, json.detail]
+    : [json === undefined && !body.trimStart().startsWith("<") ? body : undefined]
+  const message = told.find((text) => typeof text === "string")?.trim() ?? ""
+  return message === STATUS_CODES[status] ? "" : message
+}
+
+/**
+ * Our answer in place of the endpoint's, for the statuses that would mislead: 401 signs the user out, 402 offers to top
+ * up a balance that doesn't exist, and 500 is repeated without end while the page shows no reason.
+ */
+export const translateRefusal = (status: number, body: string) => {
+  const message = refusalMessage(status, body)
+  if (status === 401) {
+    return new HttpError("Сервер моделей не принял ключ. Выйдите и войдите снова с действующим ключом.", 403)
+  }
+  if (status === 402) return new HttpError(message || "Сервер моделей требует оплаты.", 403)
+  if (status === 500) return new HttpError(message || "Сервер моделей не смог выполнить запрос.", 424)
+  return isRedirect(status) ? new HttpError(REDIRECTED, 424) : undefined
+}

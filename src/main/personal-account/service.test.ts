@@ -1,0 +1,236 @@
+import { createHash } from "node:crypto"
+import { writeFileSync } from "node:fs"
+import { get } from "node:http"
+import { join } from "node:path"
+import { describe, expect, it, onTestFinished, vi } from "vitest"
+import type { UsageReport } from "../../bridge/records/account.ts"
+import { newShell, playService, startAccountHost } from "../testing/account.ts"
+import { gate, startEndpoint, submitSignInForm } from "../testing/endpoint.ts"
+import { ACCOUNT_FILE } from "./service.ts"
+
+const start = async () => {
+  const endpoint = await startEndpoint()
+  onTestFinished(() => endpoint.close())
+  const disk = newShell()
+  const host = await startAccountHost({}, disk)
+  const fields = { address: endpoint.url, key: endpoint.settings.key }
+  return { ...host, disk, endpoint, fields }
+}
+
+const signedIn = async (more: Record<string, string> = {}) => {
+  const host = await start()
+  await submitSignInForm(await host.beginSignIn(), { ...host.fields, ...more })
+  const token = await host.account.getVeltoToken()
+  const chat = (body: object = {}, init: RequestInit = {}) =>
+    fetch(`${host.account.gatewayUrl}/v1/chat/completions`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${token}`, "x-zodezidez-session": "s", "X-Velto-Instance-ID": "i" },
+      body: JSON.stringify({ model: "test-model", messages: [], ...body }),
+      ...init,
+    })
+  return { ...host, token, chat }
+}
+
+describe("the form", () => {
+  it("finds the endpoint under /v1 and gives its models their limits", async () => {
+    const { page, printed, endpoint, fields, beginSignIn } = await start()
+    const url = await beginSignIn()
+    expect(printed.join()).toContain(url)
+    await submitSignInForm(url, { ...fields, address: endpoint.url.replace("v1", ""), context: "100000" })
+    const profile = { name: new URL(endpoint.url).host, email: "", personal: true }
+    expect(await page.request("auth:status")).toMatchObject({ profile })
+    expect(await page.request("models:list")).toMatchObject([
+      { id: "test-model", providerID: "zodezidez", contextWindow: 100_000, maxTokens: 16_384 },
+      { id: "small-model", contextWindow: 32_000, maxTokens: 8000 },
+    ])
+    expect((await fetch(url)).status).toBe(400)
+  })
+
+  it("comes back with the reason and without the key", async () => {
+    const { stored, endpoint, fields, beginSignIn } = await start()
+    const other = await playService({
+      "/moved/models": (_, response) => void response.writeHead(307, { Location: `${endpoint.url}/models` }).end(),
+      "/empty/models": () => ({ data: [] }),
+      "/gone/models": (_, response) => void response.destroy(),
+    })
+    const url = await beginSignIn()
+    for (const [change, reason] of [
+      [{ address: '"><script>' }, "начинается с http://"],
+      [{ address: "http://me:secret@127.0.0.1" }, "без имени, пароля"],
+      [{ key: `${fields.key}я` }, "недопустимые символы"],
+      [{ context: "0" }, "целое число"],
+      [{ address: `${other.url}/moved` }, "перенаправляет"],
+      [{ address: `${other.url}/empty` }, "ни одной модели"],
+      [{ address: `${other.url}/gone` }, "не отвечает"],
+      [{ address: other.url }, "(404)"],
+    ] as const) {
+      const page = await (await submitSignInForm(url, { ...fields, ...change })).text()
+      expect(page).toContain(reason)
+      expect(page).not.toMatch(new RegExp(`${fields.key}|<script`))
+    }
+    expect([stored.size, endpoint.asides]).toEqual([0, []])
+  })
+
+  it("is served only for the sign-in under way and the app's own listener", async () => {
+    const { fields, beginSignIn } = await start()
+    const url = await beginSignIn()
+    for (const [name, value] of [
+      ["state", "other"],
+      ["redirect_uri", "http://127.0.0.1:1@evil.example/oauth/callback"],
+      ["code_challenge_method", "plain"],
+    ] as const) {
+      const changed = new URL(url)
+      changed.searchParams.set(name, value)
+      expect((await submitSignInForm(changed.href, fields, { redirect: "manual" })).status).toBe(400)
+    }
+    const rebound = await new Promise((resolve) =>
+      get(url, { headers: { host: "evil.example" } }, (answer) => resolve(answer.resume().statusCode)),
+    )
+    expect(rebound).toBe(404)
+  })
+
+  it("gives a code that is good once, for a minute, with its verifier; unkept, the account ends with the sign-in", async () => {
+    const { account, page, stored, fields, beginSignIn } = await start()
+    const url = new URL(await beginSignIn())
+    url.searchParams.set("code_challenge", createHash("sha256").update("right").digest("base64url"))
+    const newCode = async () => {
+      const answer = await submitSignInForm(url.href, fields, { redirect: "manual" })
+      return new URL(answer.headers.get("location")!).searchParams.get("code")
+    }
+    const exchange = (code: string | null, code_verifier = "right") =>
+      fetch(`${account.gatewayUrl}/oauth/loopback/exchange`, {
+        method: "POST",
+        body: JSON.stringify({ code, code_verifier, redirect_uri: url.searchParams.get("redirect_uri") }),
+      })
+
+    expect((await exchange(await newCode(), "wrong")).status).toBe(400)
+    const code = await newCode()
+    const { token } = (await (await exchange(code)).json()) as { token: string }
+    expect((await exchange(code)).status).toBe(400)
+    const old = await newCode()
+    vi.setSystemTime(Date.now() + 60_001)
+    onTestFinished(() => void vi.useRealTimers())
+    expect((await exchange(old)).status).toBe(400)
+
+    await account.getVeltoModels(token)
+    await page.request("auth:cancel-sign-in")
+    await expect(account.getVeltoModels(token)).rejects.toMatchObject({ status: 401 })
+    expect(stored.size).toBe(0)
+  })
+
+  it("stays open when no browser does, and the page is told its address", async () => {
+    const { shell, page, printed, fields } = await start()
+    shell.system.openUrl = () => Promise.reject(new Error("no browser"))
+    await page.request("auth:sign-in")
+    const url = /http\S+/.exec(printed.join())![0]
+    expect(page.pushed("auth:event")).toEqual([{ type: "auth:error", message: expect.stringContaining(url) }])
+    await submitSignInForm(url, fields)
+    expect(await page.request("auth:has-session")).toBe(true)
+  })
+})
+
+describe("the stored account", () => {
+  const ids = async ({ account }: Awaited<ReturnType<typeof startAccountHost>>) =>
+    (await account.getModelLimits()).map(({ id }) => id)
+
+  it("has the same models for a run, reads them anew at a start, and keeps them while the endpoint is away", async () => {
+    const first = await signedIn()
+    first.endpoint.settings.models = [{ id: "new" }]
+    expect(await ids(first)).toEqual(["test-model", "small-model"])
+    expect(await ids(await startAccountHost({}, first.disk))).toEqual(["new"])
+    first.endpoint.settings.key = "revoked"
+    expect(await ids(await startAccountHost({}, first.disk))).toEqual(["new"])
+  })
+
+  it("gives 503, not 401, while its file can't be decrypted", async () => {
+    const { disk, stored, token } = await signedIn()
+    const file = join(disk.app.paths.userData, ACCOUNT_FILE)
+    const text = stored.get(file)!
+    writeFileSync(file, "locked")
+    stored.delete(file)
+    const { account } = await startAccountHost({}, disk)
+    const ask = () => fetch(`${account.gatewayUrl}/inbox`, { headers: { Authorization: `Bearer ${token}` } })
+    expect((await ask()).status).toBe(503)
+    stored.set(file, text)
+    expect((await ask()).status).toBe(204)
+  })
+})
+
+describe("the gateway", () => {
+  it("sends the user's key and nothing of ours, streams as it comes, and leaves with the client", async () => {
+    const { endpoint, chat } = await signedIn()
+    expect((await chat({}, { headers: {} })).status).toBe(401)
+
+    endpoint.reply([{ text: "начало" }, gate()])
+    const answer = await chat({ promptCacheKey: "s", include: [], reasoningSummary: "auto", stream: true })
+    for await (const text of answer.body!.pipeThrough(new TextDecoderStream())) if (text.includes("начало")) break
+    const [request] = endpoint.requests
+    expect(request!.body).toEqual({ model: "test-model", messages: [], stream: true })
+    expect(request!.headers.authorization).toBe(`Bearer ${endpoint.settings.key}`)
+    expect(Object.keys(request!.headers).join()).not.toMatch(/velto|zodezidez/)
+    await expect.poll(() => request!.isAborted).toBe(true)
+  })
+
+  it("breaks off an answer that broke off", async () => {
+    const { endpoint, chat } = await signedIn()
+    endpoint.reply([{ text: "a" }, { cut: true }])
+    await expect(chat().then((answer) => answer.text())).rejects.toThrow()
+  })
+
+  it("renames max_tokens once when the endpoint asks for that", async () => {
+    const { endpoint, chat } = await signedIn()
+    const refusal = { status: 400, body: { error: { message: "Use 'max_completion_tokens' instead." } } }
+    endpoint.refuse(refusal)
+    endpoint.refuse(refusal)
+    expect(await (await chat({ max_tokens: 7 })).json()).toEqual(refusal.body)
+    const limits = endpoint.requests.map(({ body }) => [body.max_tokens, body.max_completion_tokens])
+    expect(limits).toEqual([
+      [7, undefined],
+      [undefined, 7],
+    ])
+  })
+
+  it("translates the statuses that would mislead, and never repeats the key", async () => {
+    const { endpoint, chat } = await signedIn()
+    const error = (message: string) => ({ error: { message } })
+    for (const [status, body, ours, message] of [
+      [402, error("no credit"), 403, "no credit"],
+      [500, { error: { message: "out of memory", type: "server_error", code: 500 } }, 424, "out of memory"],
+      [500, { error: "model crashed" }, 424, "model crashed"],
+      [500, { detail: "Internal Server Error" }, 424, "Сервер моделей не смог выполнить запрос."],
+      [307, {}, 424, "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."],
+      [403, error(`${endpoint.settings.key} is blocked`), 403, "*** is blocked"],
+      [503, error("loading"), 503, "loading"],
+    ] as const) {
+      endpoint.refuse({ status, body, headers: { location: endpoint.url } })
+      const answer = await chat()
+      expect([answer.status, await answer.json()]).toEqual([ours, error(message)])
+    }
+    endpoint.refuse({ status: 429, headers: { "retry-after": "9" } })
+    expect((await chat()).headers.get("retry-after")).toBe("9")
+  })
+
+  it("counts answered requests only", async () => {
+    const { page, endpoint, chat } = await signedIn()
+    endpoint.reply([{ text: "a" }], { usage: { prompt_tokens: 100, completion_tokens: 10 } })
+    endpoint.refuse({ status: 200, body: { usage: { prompt_tokens: 5, completion_tokens: 1 } } })
+    endpoint.refuse({ status: 429 })
+    for (let count = 0; count < 3; count++) await (await chat()).text()
+    const day = (offset: number) => new Date(Date.now() + offset * 86_400_000).toISOString().slice(0, 10)
+    const report = (await page.request("usage:daily", { from: day(-1), to: day(1), timezone: "UTC" })) as UsageReport
+    expect(report.totals).toMatchObject({ requests: 2, tokens: { input: 105, output: 11, total: 116 } })
+  })
+})
+
+it("transcribes with the speech model, and says so when there is none", async () => {
+  const audio = new TextEncoder().encode("RIFF-sound")
+  await expect((await signedIn()).page.request("speech:transcribe", audio)).rejects.toThrow("речи не указана")
+
+  const { page, endpoint } = await signedIn({ speech: "ears-1" })
+  expect(await page.request("speech:transcribe", audio)).toBe("Привет, агент")
+  expect(endpoint.asides.at(-1)!.body).toMatch(/speech\.wav.*RIFF-sound.*name="model"\s+ears-1/s)
+
+  endpoint.settings.key = "revoked"
+  await expect(page.request("speech:transcribe", audio)).rejects.toThrow("не принял ключ")
+  expect(await page.request("auth:has-session")).toBe(true)
+})

@@ -1,0 +1,62 @@
+// The one place where the host makes a request of an agent server, local or tunnelled. It sets no time limit of its
+// own and never retries.
+import { fetch } from "@zodezidez/core/util/fetch"
+import { formatApiError } from "../util/api-error.ts"
+import { HttpError } from "../util/http-error.ts"
+import type { ServerHandle } from "./handle.ts"
+
+const HEALTH_REQUEST_TIMEOUT_MS = 3000
+
+/** What it takes to call a server; a handle is one. */
+export type ServerAddress = Pick<ServerHandle, "url" | "username" | "password">
+
+export interface RequestOptions {
+  readonly method?: "GET" | "POST" | "PATCH" | "DELETE"
+  /** Entries without a value are left out. */
+  readonly query?: Readonly<Record<string, string | number | undefined>>
+  /** Sent as JSON. */
+  readonly body?: unknown
+  readonly signal?: AbortSignal | undefined
+}
+
+export function request(server: ServerAddress, path: string, options: RequestOptions = {}): Promise<Response> {
+  const { method = "GET", query = {}, body, signal = null } = options
+  const search = new URLSearchParams()
+  for (const [name, value] of Object.entries(query)) if (value !== undefined) search.set(name, String(value))
+  return fetch(`${server.url}${path}${search.size > 0 ? `?${search}` : ""}`, {
+    method,
+    signal,
+    headers: {
+      Authorization: `Basic ${Buffer.from(`${server.username}:${server.password}`).toString("base64")}`,
+      ...(body !== undefined && { "Content-Type": "application/json" }),
+    },
+    body: body === undefined ? null : JSON.stringify(body),
+  })
+}
+
+/**
+ * The body of a successful answer. It is read before the status is looked at, so the server's own 401, which has no
+ * body, is no `HttpError` and signs nobody out.
+ */
+export async function readAnswer(response: Response): Promise<unknown> {
+  const body: unknown = await response.json()
+  if (!response.ok) throw new HttpError(formatApiError(body), response.status)
+  return body
+}
+
+export async function requestJson(server: ServerAddress, path: string, options?: RequestOptions): Promise<unknown> {
+  return readAnswer(await request(server, path, options))
+}
+
+export async function healthCheck(server: ServerAddress): Promise<boolean> {
+  for (const path of ["/api/health", "/global/health"]) {
+    try {
+      const response = await request(server, path, { signal: AbortSignal.timeout(HEALTH_REQUEST_TIMEOUT_MS) })
+      await response.body?.cancel()
+      if (response.ok) return true
+    } catch {
+      // A server that can't be reached is not healthy, which is all the caller asks.
+    }
+  }
+  return false
+}

@@ -1,0 +1,95 @@
+// One `npm run dev` process: started in a group of its own, watched until it prints its address, ended with all that
+// it started.
+import { type ChildProcess, spawn } from "node:child_process"
+import { setTimeout as sleep } from "node:timers/promises"
+import { stripVTControlCharacters } from "node:util"
+import { childEnvironment } from "@zodezidez/core/util/child-environment"
+import { tail } from "@zodezidez/core/util/cut"
+import { closePipes, hasExited, signalGroup, signalTree } from "@zodezidez/core/util/process-tree"
+
+const READY_TIMEOUT_MS = 120_000
+const MAX_OUTPUT_LENGTH = 30_000
+const STOP_GRACE_MS = 4000
+const LOOPBACK_URL = /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+)?(?:\/[^\s"'<>\p{Cc}]*)?/iu
+
+export interface DevServer {
+  /** The address, or why there is none. After a failure the process may still run. */
+  readonly ready: Promise<string>
+  readonly exited: Promise<void>
+  /** Never fails. A second call joins the first. */
+  stop(): Promise<void>
+}
+
+export const devCommand = (platform: NodeJS.Platform, env: NodeJS.ProcessEnv): [string, string[]] =>
+  platform === "win32" ? [env.ComSpec || "cmd.exe", ["/d", "/s", "/c", "npm run dev"]] : ["npm", ["run", "dev"]]
+
+/** Reads one stream piece by piece. Only whole lines count: a piece may end in the middle of the port. */
+const urlFinder = () => {
+  let rest = ""
+  return (piece: string) => {
+    const text = rest + piece
+    const end = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1
+    rest = tail(text.slice(end), MAX_OUTPUT_LENGTH)
+    return LOOPBACK_URL.exec(stripVTControlCharacters(text.slice(0, end)))?.[0]
+  }
+}
+
+const waitForUrl = (child: ChildProcess, abort: AbortSignal) => {
+  const { promise, resolve, reject } = Promise.withResolvers<string>()
+  let output = ""
+  const fail = (message: string) =>
+    reject(new Error(`${message}\n\n${stripVTControlCharacters(output) || "(no output)"}`))
+
+  const streams = [child.stdout, child.stderr].flatMap((stream) => stream ?? [])
+  for (const stream of streams) {
+    const find = urlFinder()
+    stream.setEncoding("utf8").on("data", (piece: string) => {
+      output = tail(output + piece, MAX_OUTPUT_LENGTH)
+      const url = find(piece)
+      if (url) resolve(url)
+    })
+  }
+  child.on("error", reject)
+  child.on("close", (code, signal) =>
+    fail(
+      `The dev server exited before printing a loopback URL (code ${code ?? "unknown"}, signal ${signal ?? "none"}).`,
+    ),
+  )
+  const late = `The dev server did not print a loopback URL within ${READY_TIMEOUT_MS / 60_000} minutes.`
+  const timer = setTimeout(() => fail(late), READY_TIMEOUT_MS)
+  const cancel = () => reject(new Error("Starting the dev server was cancelled."))
+  abort.addEventListener("abort", cancel)
+  if (abort.aborted) cancel()
+
+  return promise.finally(() => {
+    clearTimeout(timer)
+    abort.removeEventListener("abort", cancel)
+    // Later output is read and dropped, or the process would block on a full pipe.
+    for (const stream of streams) stream.removeAllListeners("data").resume()
+  })
+}
+
+const endTree = async (child: ChildProcess) => {
+  const { pid } = child
+  if (pid === undefined || hasExited(child)) return
+  // npm itself goes at once; the server that it started may stay.
+  const lives = () => !hasExited(child) || (process.platform !== "win32" && signalGroup(pid, 0))
+  await signalTree(child, "SIGTERM")
+  const deadline = performance.now() + STOP_GRACE_MS
+  while (lives() && performance.now() < deadline) await sleep(25)
+  if (lives()) await signalTree(child, "SIGKILL")
+}
+
+export const startDevServer = (directory: string, abort: AbortSignal): DevServer => {
+  const child = spawn(...devCommand(process.platform, process.env), {
+    cwd: directory,
+    env: childEnvironment(),
+    stdio: ["ignore", "pipe", "pipe"],
+    detached: process.platform !== "win32",
+    windowsHide: true,
+  })
+  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()))
+  void exited.then(() => closePipes(child))
+  let stopping: Promise<void> | undefined
+  return { ready: waitForUrl(child, abort), exited, stop: () => (stopping ??= endTree(child)) }
+}

@@ -1,0 +1,51 @@
+// A server's session as an entry of a chat list.
+import type { ChatInfo, ChatModel } from "../../../bridge/records/chat.ts"
+import { chatTimestamp, formatChatActivityTime } from "./activity-time.ts"
+import { fieldsOf, type Loose, present, textOf } from "./loose.ts"
+
+export type Session = Loose & { readonly id: string }
+
+export const hasSessionID = (record: Loose): record is Session => typeof record.id === "string"
+
+/** Of a path of any platform; nothing for a root. */
+export const lastSegment = (path: string) => path.split(/[\\/]/).findLast(Boolean)
+
+/** A project's root folder. The server's project for all folders outside Git has none. */
+export function projectRoot(project: unknown): string | undefined {
+  const root = textOf(fieldsOf(project).worktree)?.trim()
+  return root === "/" ? undefined : root
+}
+
+export const getProjectDirectory = (session: Loose) =>
+  textOf(session.directory) ?? textOf(fieldsOf(session.project).worktree) ?? ""
+
+export const getProjectName = ({ project, directory }: Loose) =>
+  textOf(fieldsOf(project).name) ?? lastSegment(projectRoot(project) ?? textOf(directory) ?? "") ?? "Проект"
+
+export const getSessionRevertMessageID = (session: Loose) => textOf(fieldsOf(session.revert).messageID)
+
+function sessionModel(session: Loose): ChatModel | undefined {
+  const model = fieldsOf(session.model)
+  const [id, providerID] = [textOf(model.id), textOf(model.providerID)]
+  return id && providerID ? present({ id, providerID, variant: textOf(model.variant) }) : undefined
+}
+
+/** Takes the chat for a local one; whoever lists an SSH project replaces `workspace`. */
+export function toChatInfo(session: Session, now = Date.now()): ChatInfo {
+  const { updated, created } = fieldsOf(session.time)
+  const activityAt = chatTimestamp(updated) ?? chatTimestamp(created) ?? 0
+  const directory = getProjectDirectory(session)
+  return present({
+    id: session.id,
+    sessionID: session.id,
+    workspace: { kind: "local", directory },
+    title: textOf(session.title) ?? "Без названия",
+    time: formatChatActivityTime(activityAt, now),
+    activityAt,
+    project: getProjectName(session),
+    directory,
+    model: sessionModel(session),
+    agentID: textOf(session.agent),
+    revertMessageID: getSessionRevertMessageID(session),
+  })
+}

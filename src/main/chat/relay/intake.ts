@@ -1,0 +1,58 @@
+// What happens to a frame as it arrives, before its run event waits for the next flush.
+import type { ProjectRunEvent } from "../../../bridge/records/run-event.ts"
+import type { ServerHandle } from "../../server/handle.ts"
+import { refuseInvalidRequest } from "../client/interactions.ts"
+import { fieldsOf, textOf } from "../model/loose.ts"
+import { type Frame, parseServerEvent, toRunEvent } from "../model/run-event.ts"
+import { RunEventBatch } from "./batch.ts"
+import { createContextUsageFeed } from "./context-usage-feed.ts"
+import { Delivery } from "./delivery.ts"
+import { Providers } from "./providers.ts"
+import { Runs } from "./runs.ts"
+import { writeDebugDiagnostic } from "./stream-diagnostics.ts"
+import type { Subscription } from "./subscription.ts"
+
+/** The next frame is handled only when this one is done. */
+export type HandleFrame = (server: ServerHandle, data: string) => Promise<void>
+
+export function createIntake(subscription: Subscription): HandleFrame {
+  const runs: Runs = new Runs(subscription, (sessionID) => delivery.forgetSession(sessionID))
+  const delivery = new Delivery(subscription, runs)
+  const batch = new RunEventBatch(subscription.signal, (event, server) => delivery.deliver(server, event))
+  const sendContextUsage = createContextUsageFeed(subscription)
+  const providers = new Providers(subscription.signal)
+
+  /** A request that gave no event is one that can't be shown. */
+  const refusal = (server: ServerHandle, { type, properties }: Frame) => {
+    const kind = type === "question.asked" ? "question" : type === "permission.asked" && "permission"
+    return kind ? refuseInvalidRequest(server, subscription, kind, properties) : undefined
+  }
+
+  const observe = (server: ServerHandle, event: ProjectRunEvent) => {
+    if (event.type === "event-stream-connected") void runs.reconcile(server)
+    if (event.type === "error" && event.sessionID) runs.noteFailure(event.sessionID)
+    if (event.type === "session-status" && event.status !== "idle") {
+      runs.noteActivity(event.sessionID)
+      batch.dropIdleStatus(event.sessionID)
+    }
+  }
+
+  return async (server, data) => {
+    const frame = parseServerEvent(data)
+    if (!frame) return
+    const sessionID = textOf(frame.properties.sessionID)
+    if (frame.type === "message.updated" && sessionID) {
+      const info = fieldsOf(frame.properties.info)
+      providers.note(sessionID, info)
+      void sendContextUsage(server, sessionID, info)
+    }
+
+    const mapped = toRunEvent(frame, subscription.workspace)
+    writeDebugDiagnostic(subscription.writeDiagnostic, frame, mapped)
+    let event = mapped ?? refusal(server, frame)
+    if (!event) return
+    if (event.type === "error" && event.status === 401) event = await providers.withoutForeignStatus(server, event)
+    observe(server, event)
+    batch.enqueue(event, server)
+  }
+}

@@ -1,0 +1,32 @@
+// One page's interest in one project's events, as all steps of the relay see it.
+import type { RunEvent } from "../../../bridge/records/run-event.ts"
+import type { ResolvedWorkspace } from "../../../bridge/records/workspace.ts"
+import type { WriteDiagnostic } from "../../diagnostics/record.ts"
+import type { ServerHandle } from "../../server/handle.ts"
+import type { ShellPage } from "../../shell/contract.ts"
+import type { ProjectFolder } from "../approval/approval-mode.ts"
+import type { AutoApprovePermission } from "../approval/auto-approval.ts"
+import type { ChatNotifications } from "./notifications.ts"
+
+export interface SubscriptionRequest extends ResolvedWorkspace, ProjectFolder {
+  readonly page: ShellPage
+  /** Asked anew for every connection, so it may start a server. */
+  resolveServer(): Promise<ServerHandle>
+}
+
+export interface RelayNeeds {
+  readonly notifications: ChatNotifications
+  readonly autoApprovePermission: AutoApprovePermission
+  readonly writeDiagnostic: WriteDiagnostic
+  /** The account service has refused the token that this server was started with. */
+  signOut(server: ServerHandle): Promise<void>
+}
+
+export interface Subscription extends SubscriptionRequest, RelayNeeds {
+  /** Cancelled by a stop and by the end of the page. Every step that resumes after a wait looks at it. */
+  readonly signal: AbortSignal
+  /** Pushes to the page, unless the subscription has ended. */
+  send(event: RunEvent): void
+}
+
+export const send = (page: Pick<ShellPage, "push">, event: RunEvent) => page.push("agent:event", event)

@@ -1,0 +1,42 @@
+// The file changes that tools have recorded in messages. Only these are the agent's own: the server's diffs of a turn
+// also hold what the user did meanwhile.
+import type { ServerMessage } from "../model/chat-message.ts"
+import { vcsFileDiff } from "../model/file-diff.ts"
+import { fieldsOf, type Loose, recordsOf, stringOf, textOf } from "../model/loose.ts"
+import { createsFile } from "./git-patch.ts"
+
+/** A deleted or moved file is not among them: only the server's snapshot brings that back. */
+export type FileChange =
+  | { readonly status: "added"; readonly file: string }
+  | { readonly status: "modified"; readonly file: string; readonly patch: string }
+
+const added = (file: string | undefined): FileChange[] => (file ? [{ status: "added", file }] : [])
+
+const modified = (file: string | undefined, patch: string | undefined): FileChange[] =>
+  file && patch ? [{ status: "modified", file, patch }] : []
+
+function changesOfPart({ type, tool, state }: Loose): FileChange[] {
+  if (type !== "tool") return []
+  const metadata = fieldsOf(fieldsOf(state).metadata)
+  switch (tool) {
+    case "write":
+      return metadata.exists === false ? added(textOf(metadata.filepath)) : []
+    case "edit": {
+      const diff = vcsFileDiff(fieldsOf(metadata.filediff))
+      const isNew = diff?.status === "added" || createsFile(diff?.patch ?? "")
+      return isNew ? added(diff?.file) : modified(diff?.file, diff?.patch)
+    }
+    case "apply_patch":
+      return recordsOf(metadata.files).flatMap((step) => {
+        // Outside Git `relativePath` is relative to "/".
+        const file = textOf(step.filePath) ?? textOf(step.relativePath)
+        return step.type === "add" ? added(file) : step.type === "update" ? modified(file, stringOf(step.patch)) : []
+      })
+    default:
+      return []
+  }
+}
+
+/** Oldest first. */
+export const toolChanges = (messages: readonly ServerMessage[]) =>
+  messages.flatMap(({ parts }) => parts.flatMap(changesOfPart))

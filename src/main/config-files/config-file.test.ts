@@ -1,0 +1,47 @@
+import { readFileSync, symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { expect, it } from "vitest"
+import { readZodezIdezConfig, updateZodezIdezConfig } from "./config-file.ts"
+import { localFileSteps } from "./file-steps.ts"
+
+function project(files: Record<string, string> = {}) {
+  const directory = temporaryFolder(files)
+  const target = { scope: "project", directory } as const
+  return {
+    directory,
+    read: async () => (await readZodezIdezConfig(localFileSteps, target)).config,
+    update: (key: string, value: unknown) => updateZodezIdezConfig(localFileSteps, target, [key], value),
+    text: (name: string) => readFileSync(join(directory, name), "utf8"),
+  }
+}
+
+it("creates the file, and loses neither of two edits at once", async () => {
+  const { update, read, text } = project()
+  await update("a", { b: 1 })
+  expect(text("zodezidez.json")).toBe('{\n  "a": {\n    "b": 1\n  }\n}\n')
+  await Promise.all([update("c", 2), update("d", 3), update("a", undefined)])
+  expect(await read()).toEqual({ c: 2, d: 3 })
+})
+
+it("edits the first file that exists, in all that the agent server accepts", async () => {
+  const before = '\uFEFF{\n  // "порт"\n  "port": {env:PORT},\n  "key": "{env:KEY}",\n  "a": 1,\n}'
+  const { update, read, text } = project({ "zodezidez.jsonc": before, ".zodezidez/zodezidez.json": "{}" })
+  await update("a", 2)
+  expect(text("zodezidez.jsonc")).toBe(`${before.replace("1", "2")}\n`)
+  expect(await read()).toEqual({ port: "{env:PORT}", key: "{env:KEY}", a: 2 })
+})
+
+it.each(['{ "a": ', "[]"])("leaves %j alone", async (content) => {
+  const { update, read, text } = project({ "zodezidez.json": content })
+  await expect(read()).rejects.toThrow("Файл настроек должен быть корректным JSONC-объектом")
+  await expect(update("a", 1)).rejects.toThrow("Не удалось изменить некорректный JSONC-файл настроек")
+  expect(text("zodezidez.json")).toBe(content)
+})
+
+it("follows no link out of the project", async () => {
+  const [inside, outside] = [project(), project({ "other.json": "{}" })]
+  symlinkSync(join(outside.directory, "other.json"), join(inside.directory, "zodezidez.json"))
+  await expect(inside.update("a", 1)).rejects.toThrow("Файл настроек находится вне проекта")
+  expect(outside.text("other.json")).toBe("{}")
+})

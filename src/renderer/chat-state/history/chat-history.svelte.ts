@@ -1,0 +1,109 @@
+// History pages into the open chat's list: the newest page in place of the list or merged into it, and older pages in
+// front of it.
+import type { MessagePage } from "../../../bridge/records/chat.ts"
+import { desktopApi } from "../../state/desktop-api.ts"
+import { Latest } from "../../state/latest.ts"
+import type { HistoryMergeOptions } from "../chat-presentation.ts"
+import { truncateAtRevert } from "../messages/turn.ts"
+import type { OpenChat } from "../open-chat.svelte.ts"
+import type { PresentedMessage } from "../presented-message.ts"
+
+type Messages = PresentedMessage[]
+type PendingIDs = Pick<HistoryMergeOptions, "pendingAssistantMessageID" | "pendingUserMessageID">
+
+/** The newest page with the overlay's checkpoint from before it was requested. */
+export interface NewestPage extends MessagePage {
+  since: number
+}
+
+const mergeSince = (since: number, live: boolean): HistoryMergeOptions => ({
+  replace: true,
+  since,
+  appendDeltas: true,
+  preserveLiveParts: live,
+  discardAbsent: true,
+})
+
+export class ChatHistory {
+  olderCursor = $state<string>()
+  loadingOlder = $state(false)
+  readonly #chat: OpenChat
+  readonly #decorate: (messages: Messages) => Messages
+  readonly #paging = new Latest()
+  readonly #requestedCursors = new Set<string>()
+
+  constructor(chat: OpenChat, decorate: (messages: Messages) => Messages) {
+    this.#chat = chat
+    this.#decorate = decorate
+  }
+
+  async fetchNewest(): Promise<NewestPage> {
+    const since = this.#chat.presentation.checkpoint()
+    return { ...(await desktopApi.listMessages(this.#chat.ref)), since }
+  }
+
+  /** The page replaces the list, and paging starts from it. `live`: a run goes on. `tail` stays at the end. */
+  applyNewest(page: NewestPage, live: boolean, tail: Messages = []) {
+    const chat = this.#chat
+    chat.presentation.applyHistorySnapshot(chat.ref, this.#cut(page.messages), mergeSince(page.since, live), (merged) =>
+      this.#decorate([...this.#cut(merged), ...tail.filter(({ id }) => !merged.some((other) => other.id === id))]),
+    )
+    this.restartPaging(page.nextCursor)
+    chat.messagesLoaded = true
+  }
+
+  /** The final history of a run. It ends the chat's live state. */
+  reconcileSettled(page: MessagePage, pending: PendingIDs) {
+    this.#reconcile(page, { replace: true, authoritative: true, ...pending })
+    this.#chat.presentation.complete(this.#chat.ref)
+  }
+
+  reconcileNewest(page: NewestPage, pending: PendingIDs) {
+    this.#reconcile(page, { ...mergeSince(page.since, true), ...pending })
+  }
+
+  restartPaging(cursor?: string) {
+    this.#paging.invalidate()
+    this.#requestedCursors.clear()
+    this.loadingOlder = false
+    this.olderCursor = cursor
+  }
+
+  async loadOlder() {
+    const chat = this.#chat
+    const cursor = this.olderCursor
+    if (chat.destroyed || !cursor || !chat.session || this.loadingOlder) return
+    if (this.#requestedCursors.has(cursor)) return this.#stopPaging(cursor)
+
+    const isCurrent = this.#paging.watch()
+    this.#requestedCursors.add(cursor)
+    this.loadingOlder = true
+    try {
+      const { messages, nextCursor } = await desktopApi.listMessages(chat.session, cursor)
+      if (!isCurrent()) return
+      chat.presentation.prependPage(chat.ref, this.#decorate(messages))
+      if (nextCursor && this.#requestedCursors.has(nextCursor)) this.#stopPaging(nextCursor)
+      else this.olderCursor = nextCursor
+    } catch (error) {
+      if (isCurrent()) this.#requestedCursors.delete(cursor)
+      chat.onError(error)
+    } finally {
+      if (isCurrent()) this.loadingOlder = false
+    }
+  }
+
+  #reconcile(page: MessagePage, options: HistoryMergeOptions) {
+    this.#chat.presentation.reconcileHistorySnapshot(this.#chat.ref, this.#cut(page.messages), options, this.#decorate)
+    this.olderCursor ??= page.nextCursor
+    this.#chat.messagesLoaded = true
+  }
+
+  #cut(messages: Messages) {
+    return truncateAtRevert(messages, this.#chat.revertedMessageID)
+  }
+
+  #stopPaging(cursor: string) {
+    this.olderCursor = undefined
+    this.#chat.onError(new Error(`Обнаружен повторяющийся курсор старой истории (${cursor}); пагинация остановлена.`))
+  }
+}

@@ -1,0 +1,223 @@
+// Sending, steering and stopping when things go wrong, and what a run leaves behind.
+import { afterEach, describe, expect, test, vi } from "vitest"
+import { answered } from "../../testing/app.ts"
+import { openChatSession } from "../../testing/chat-session.ts"
+import {
+  assistantMessage,
+  failWith,
+  permissionRequest,
+  questionRequest,
+  toolBlock,
+  userMessage,
+  workspace,
+} from "../../testing/desktop.ts"
+
+afterEach(() => vi.useRealTimers())
+
+const turn = () => [userMessage("u1", "Вопрос"), assistantMessage("a1", "Ответ")]
+
+describe("a typed prompt is not lost", () => {
+  test("when its send fails: it stays in place through a reconnect and the next turn", async () => {
+    const { desktop, chat, agent, errors, submit, texts } = await openChatSession(turn())
+    desktop.script({ sendPrompt: failWith("Нет связи") })
+    expect(await submit("Потерянный")).toBe(false)
+    expect([errors, chat.running, chat.canRevert]).toEqual([["Нет связи"], false, true])
+
+    desktop.script(desktop.standard)
+    desktop.push({ type: "event-stream-connected", workspace })
+    await answered()
+    await submit("Следующий")
+    agent.say("Готово")
+    agent.finish()
+    await answered()
+    expect(texts()).toEqual(["Вопрос", "Ответ", "Потерянный", "Следующий", "Готово"])
+  })
+
+  test("when its send fails after the user has left the chat", async () => {
+    const { desktop, chat, errors, submit, open } = await openChatSession()
+    const send = Promise.withResolvers<never>()
+    desktop.script({ sendPrompt: () => send.promise })
+    const submitted = submit("Важное")
+    await open("b")
+    send.reject(new Error("Нет связи"))
+    await submitted
+    expect([chat.prompt, errors]).toEqual(["Важное", ["Нет связи"]])
+  })
+
+  test("when the stop of a steer is refused: the draft comes back without the extra text", async () => {
+    const { desktop, chat, errors, submit } = await openChatSession()
+    await submit("Начни")
+    desktop.script({ abortPrompt: () => false })
+    chat.prompt = "Иначе"
+    const steered = chat.steer("контекст")
+    expect(chat.prompt).toBe("")
+    expect(await steered).toBe(false)
+    expect([chat.prompt, chat.running, errors]).toEqual(["Иначе", true, ["Сервер не подтвердил отмену запроса"]])
+  })
+
+  test.each(["another chat", "a new chat", "a lost instance"])("when a steer meets %s", async (what) => {
+    const { desktop, chat, submit, open } = await openChatSession()
+    desktop.script({ abortPrompt: () => true })
+    await submit("Начни")
+    await submit("В очереди")
+    chat.prompt = "Срочно"
+    await chat.steer()
+    if (what === "another chat") await open("b")
+    else if (what === "a new chat") chat.reset()
+    else desktop.push({ type: "instance-disposed", workspace })
+    await open("a")
+    expect(chat.queuedMessages.map(({ prompt }) => prompt)).toEqual(["Срочно", "В очереди"])
+  })
+
+  test("when it was queued before the new chat had a session", async () => {
+    const { desktop, chat, submit, sent } = await openChatSession()
+    chat.reset()
+    await Promise.all([submit("Первый"), submit("Второй")])
+    desktop.agent(chat.sessionID).finish()
+    await answered()
+    expect(sent()).toEqual(["Первый", "Второй"])
+    expect(desktop.calls("sendPrompt")[1]?.[0].sessionID).toBe("ses_3")
+  })
+})
+
+describe("a run ends", () => {
+  test("when its send fails after a stop and the server is idle", async () => {
+    const { desktop, chat, errors, submit } = await openChatSession()
+    const send = Promise.withResolvers<never>()
+    desktop.script({ sendPrompt: () => send.promise, abortPrompt: () => true })
+    const submitted = submit("Начни")
+    await chat.stopRun()
+    send.reject(new Error("Aborted"))
+    await submitted
+    expect([chat.running, errors, chat.messages]).toMatchObject([false, [], [{ source: "local" }]])
+  })
+
+  test("without a history: no step stays pending, late text is dropped, a late history is taken", async () => {
+    const { chat, agent, submit, texts } = await openChatSession()
+    await submit("Начни")
+    agent.say("Раз")
+    agent.nextStep()
+    agent.say("Два")
+    agent.push({ type: "session-settlement-failed" })
+    agent.say(" и три")
+    expect([chat.running, chat.messages.some(({ pending }) => pending), texts().at(-1)]).toEqual([false, false, "Два"])
+    agent.finish()
+    expect(texts()).toEqual(["Начни", "Раз", "Два и три"])
+  })
+
+  test("at once on an error that names no session, and stays ended on a late busy after an answer", async () => {
+    const { desktop, chat, agent, errors, submit } = await openChatSession(turn())
+    agent.push({ type: "session-status", status: "busy" })
+    expect(chat.running).toBe(false)
+    await submit("Начни")
+    agent.push({ type: "error", message: "Вход истёк", status: 401 })
+    expect(chat.running).toBe(true)
+    desktop.push({ type: "error", workspace, message: "Сбой" })
+    expect([chat.running, errors]).toEqual([false, ["Сбой"]])
+  })
+
+  test("before its send is answered, and the chat neither runs again nor keeps an admitted prompt", async () => {
+    const { desktop, chat, agent, submit } = await openChatSession()
+    const release = desktop.hold("sendPrompt")
+    const submitted = submit("Быстро")
+    await answered()
+    agent.finish()
+    await answered()
+    release()
+    await submitted
+    expect([chat.running, chat.messages[0]?.source]).toEqual([false, undefined])
+  })
+
+  test("while its chat is not open: the queue goes on when it is opened", async () => {
+    const { agent, submit, open, sent } = await openChatSession()
+    await submit("Начни")
+    await submit("Дальше")
+    await open("b")
+    agent.finish()
+    await open("a")
+    expect(sent()).toEqual(["Начни", "Дальше"])
+  })
+})
+
+test("an interrupted turn can be resumed, a finished one cannot", async () => {
+  const { desktop, chat, agent, errors } = await openChatSession([userMessage("u1", "Вопрос")])
+  desktop.script({ resumeSession: failWith("Сбой") })
+  expect([await chat.resumeInterruptedTask(), chat.running, errors]).toEqual([false, false, ["Сбой"]])
+  desktop.script(desktop.standard)
+  expect([await chat.resumeInterruptedTask(), chat.running]).toEqual([true, true])
+  agent.finish()
+  await answered()
+  expect(chat.canResumeTask).toBe(false)
+})
+
+test.each([
+  [[{ name: "", mime: "image/jpeg", dataUrl: "data:", size: 0 }], "Вложение", ["image", "document"]],
+  [[], "план.csv", ["document"]],
+])("a prompt without text is titled by what it carries", async (attachments, title, blocks) => {
+  const { desktop, chat } = await openChatSession()
+  chat.attachments = attachments
+  chat.stagedDocuments = [{ name: "план.csv", path: "план.csv" }]
+  await chat.submit()
+  expect(desktop.calls("sendPrompt")).toMatchObject([[{ title, attachments }]])
+  expect(chat.messages[0]?.blocks.map(({ type }) => type)).toEqual(blocks)
+})
+
+describe("waiting requests", () => {
+  test("a list that an event overtook is asked for again", async () => {
+    const questions = [questionRequest("old", "b"), questionRequest("waiting", "b"), questionRequest("foreign", "x")]
+    const { desktop, chat, open } = await openChatSession([], { questions })
+    const release = desktop.hold("listPendingQuestions")
+    await open("b")
+    desktop.host.questions = questions.slice(1)
+    desktop.agent("b").push({ type: "question-resolved", requestID: "old" })
+    release()
+    await answered()
+    expect(chat.pendingQuestions).toMatchObject([{ id: "waiting" }])
+  })
+
+  test("a reply is sent once; one that is not accepted leaves the request, one that was withdrawn goes", async () => {
+    const { desktop, chat, errors } = await openChatSession([], { permissions: [permissionRequest("p", "a")] })
+    const reply = () => chat.replyToPermission("p", { reply: "once" })
+    desktop.script({ replyToPermission: () => false })
+    await Promise.all([reply(), reply()])
+    expect(desktop.calls("replyToPermission")).toHaveLength(1)
+    expect([chat.pendingPermissions.length, chat.replyingPermissionIDs]).toEqual([1, []])
+
+    desktop.script(desktop.standard)
+    desktop.host.permissions = []
+    await reply()
+    expect([chat.pendingPermissions, errors]).toEqual([[], ["Not found"]])
+  })
+})
+
+describe("the in-app browser", () => {
+  const browserTarget = { kind: "project" } as const
+  const call = (id: string) => toolBlock(id, "open_browser", { browserTarget })
+
+  test("opens for a call of this run when the run ends, not for an older one", async () => {
+    const { desktop, chat, agent, submit } = await openChatSession([assistantMessage("a1", [call("old")])])
+    desktop.script({
+      openProjectBrowser: () => ({ status: "ready", url: "http://localhost:3000/", target: browserTarget }),
+    })
+    for (const opens of [true, false]) {
+      await submit("Покажи")
+      if (opens) agent.part(call("new"))
+      agent.nextStep()
+      agent.finish()
+      await answered()
+      expect([chat.browserOpen, chat.browserUrl]).toEqual([opens, "http://localhost:3000/"])
+      chat.closeBrowser()
+    }
+  })
+
+  test("gets the bare target after three failures, and no address but a web one", async () => {
+    const { desktop, chat } = await openChatSession()
+    vi.useFakeTimers()
+    desktop.script({ openProjectBrowser: failWith("Нет страницы") })
+    void chat.openBrowser(call("t"))
+    await vi.advanceTimersByTimeAsync(500)
+    chat.openBrowserUrl("file:///etc/passwd")
+    expect([chat.browserOpen, chat.browserUrl, chat.browserTarget]).toEqual([true, "", browserTarget])
+    expect(desktop.calls("openProjectBrowser")).toHaveLength(3)
+  })
+})

@@ -1,0 +1,185 @@
+// What the user does to the open chat's run: submit, queue, steer and stop. It also decides what is sent when a run
+// has ended: the steered prompt first, else the next of the queue.
+import { desktopApi } from "../../state/desktop-api.ts"
+import { isAbortError } from "../../state/errors.ts"
+import { hasBillingNotice } from "../messages/content.ts"
+import { isAssistant } from "../messages/turn.ts"
+import { copyPrompt, isEmptyPrompt, type PromptContent } from "./prompt.ts"
+import { type QueuedPrompt, toQueuedPrompt } from "./prompt-queue.svelte.ts"
+import { RunEnding } from "./run-ending.ts"
+import type { RunParts } from "./run-parts.ts"
+import { RunStarter } from "./run-starter.ts"
+
+/** A prompt that waits for the run to stop. */
+interface SteerRequest {
+  prompt: QueuedPrompt
+  /** What goes back into the composer on a failure; absent for a prompt from the queue, which stays there. */
+  typed?: PromptContent
+}
+
+export class RunController {
+  readonly starter: RunStarter
+  readonly ending: RunEnding
+  readonly #parts: RunParts
+  #steerRequest: SteerRequest | undefined
+  /** Queued prompts whose send is not answered yet; they leave the queue only when it succeeds. */
+  readonly #sending = new Set<string>()
+
+  constructor(parts: RunParts) {
+    this.#parts = parts
+    this.ending = new RunEnding(parts, () => void this.sendNext())
+    this.starter = new RunStarter(parts, this.ending)
+  }
+
+  /** Sends the draft with `extra` after it, or queues it during a run. */
+  async submit(extra = "") {
+    const { chat, run, draft, queue } = this.#parts
+    const content = draft.read(extra)
+    const selection = chat.options.model()
+    if (run.running) {
+      const queued = !chat.destroyed && !chat.reverting && queue.enqueue(content, selection)
+      if (queued) draft.clear()
+      return queued
+    }
+    if (!this.starter.canSend(content, selection)) return false
+    const typed = draft.read()
+    draft.clear()
+    return this.starter.submitMessage(content, selection, () => draft.add(typed))
+  }
+
+  /** Stops the run; the draft is sent when it has ended. */
+  async steer(extra = "") {
+    const { chat, draft } = this.#parts
+    const content = draft.read(extra)
+    if (!this.#canSteer() || isEmptyPrompt(content)) return false
+    const request = { prompt: toQueuedPrompt(content, chat.options.model(), chat.ref), typed: draft.read() }
+    draft.clear()
+    return this.#stopFor(request)
+  }
+
+  async steerQueuedMessage(id: string) {
+    const { run, queue } = this.#parts
+    const prompt = queue.find(id)
+    if (!prompt || this.#sending.has(id)) return false
+    if (!run.running) return this.#sendQueued(prompt)
+    return this.#canSteer() && this.#stopFor({ prompt })
+  }
+
+  /** The queued prompt replaces the draft. */
+  editQueuedMessage(id: string) {
+    const { draft, queue } = this.#parts
+    const prompt = queue.find(id)
+    if (!prompt) return false
+    draft.replace(copyPrompt(prompt))
+    queue.remove(id)
+    return true
+  }
+
+  /** True when the stop was confirmed. The run stays running until its settlement. */
+  async stopRun() {
+    const { chat, run, interactions } = this.#parts
+    const { session } = chat
+    if (chat.destroyed || !run.running || run.stopRequested || !session || !chat.directory) return false
+    const sameRun = run.generation.watch()
+    run.stopRequested = true
+    run.stopExpected = true
+    await interactions.rejectQuestions().catch(chat.onError)
+    // A rejected question can end the run by itself; the abort would then hit the next one.
+    if (chat.is(session) && !sameRun()) return true
+    try {
+      if (!(await desktopApi.abortPrompt(session))) throw new Error("Сервер не подтвердил отмену запроса")
+      return true
+    } catch (error) {
+      if (isAbortError(error)) return true
+      if (sameRun()) {
+        run.stopRequested = false
+        run.stopExpected = false
+      }
+      chat.onError(error)
+      return false
+    }
+  }
+
+  async sendNext(): Promise<void> {
+    const steer = this.#steerRequest
+    this.#steerRequest = undefined
+    if (steer && (await this.#sendSteered(steer))) return
+    const [first] = this.#parts.queue.currentMessages
+    if (first && !this.#sending.has(first.id) && this.#answeredWell()) await this.#sendQueued(first)
+  }
+
+  handleInstanceDisposed() {
+    this.#queueSteeredPrompt()
+    this.ending.handleInstanceDisposed()
+  }
+
+  /** Before another chat is shown. The draft and the queues stay. */
+  leaveChat(next: { sessionID: string; running: boolean }) {
+    const { run, reducer, browser, browserCalls } = this.#parts
+    this.#queueSteeredPrompt()
+    run.restart(next.running, next.sessionID)
+    reducer.resetRunBuffers()
+    browserCalls.startFrom([])
+    browser.close()
+  }
+
+  /** Before a new chat is shown. */
+  reset() {
+    const { draft, queue, browser } = this.#parts
+    this.leaveChat({ sessionID: "", running: false })
+    draft.clear()
+    queue.dropDrafts()
+    browser.reset()
+  }
+
+  #canSteer() {
+    const { chat, run } = this.#parts
+    return !chat.destroyed && run.running && !chat.reverting && !this.#steerRequest
+  }
+
+  async #stopFor(request: SteerRequest) {
+    this.#steerRequest = request
+    if (await this.stopRun()) return true
+    if (this.#steerRequest !== request) return false
+    this.#steerRequest = undefined
+    if (request.typed) this.#parts.draft.add(request.typed)
+    return false
+  }
+
+  async #sendSteered({ prompt, typed }: SteerRequest) {
+    const { draft, queue } = this.#parts
+    if (!typed) return queue.find(prompt.id) !== undefined && this.#sendQueued(prompt)
+    let inTranscript = this.starter.canSend(prompt, prompt.selection)
+    const sent = await this.starter.submitMessage(prompt, prompt.selection, () => {
+      inTranscript = false
+    })
+    if (!sent && (!inTranscript || isEmptyPrompt(draft))) draft.add(typed)
+    return sent
+  }
+
+  async #sendQueued(prompt: QueuedPrompt) {
+    this.#sending.add(prompt.id)
+    const sent = await this.starter.submitMessage(prompt, prompt.selection)
+    this.#sending.delete(prompt.id)
+    if (!sent) return false
+    this.#parts.queue.remove(prompt.id)
+    // The run may have settled before its send was answered, and found the queue taken.
+    if (!this.#parts.run.running) void this.sendNext()
+    return true
+  }
+
+  /** The stop's settlement will not be seen here, so the prompt waits in its chat's queue instead. */
+  #queueSteeredPrompt() {
+    const { queue } = this.#parts
+    const steer = this.#steerRequest
+    this.#steerRequest = undefined
+    if (steer?.typed) queue.putFirst(steer.prompt)
+    else if (steer) queue.moveFirst(steer.prompt.id)
+  }
+
+  /** After a failed answer the queue waits. A billing notice is no answer. */
+  #answeredWell() {
+    const last = this.#parts.chat.messages.findLast((message) => !hasBillingNotice(message))
+    return last !== undefined && isAssistant(last) && !last.failed && !last.pending
+  }
+}

@@ -1,0 +1,187 @@
+// Starts a run: sends a prompt, which shows at once as the user's message, or resumes an interrupted turn.
+import type { SessionRef } from "../../../bridge/records/workspace.ts"
+import { desktopApi } from "../../state/desktop-api.ts"
+import { appendMessage, findMessage, updateMessage } from "../live/message-list.ts"
+import { hasCompaction } from "../messages/content.ts"
+import { nextClientMessageId } from "../messages/message-id.ts"
+import { isUser } from "../messages/turn.ts"
+import { hasModel, type ModelSelection } from "../open-chat.svelte.ts"
+import { buildPromptParts, copyPrompt, isEmptyPrompt, type PromptContent, promptTitle } from "./prompt.ts"
+import type { RunEnding } from "./run-ending.ts"
+import type { RunParts } from "./run-parts.ts"
+
+/** One send, as it was when it left. The user may be in another chat by the time it is answered. */
+interface Send {
+  clientRunID: string
+  messageID: string
+  target: SessionRef
+  directory: string
+  title: string
+}
+
+export class RunStarter {
+  readonly #parts: RunParts
+  readonly #ending: RunEnding
+
+  constructor(parts: RunParts, ending: RunEnding) {
+    this.#parts = parts
+    this.#ending = ending
+  }
+
+  canSend(content: PromptContent, selection: ModelSelection) {
+    return this.#isFree() && !isEmptyPrompt(content) && hasModel(selection)
+  }
+
+  /**
+   * True once the host has accepted the prompt. After a failure the prompt stays in the transcript as a local message;
+   * `onLost` is called instead when the user has left that transcript.
+   */
+  async submitMessage(composed: PromptContent, selection: ModelSelection, onLost?: () => void) {
+    if (!this.canSend(composed, selection)) return false
+    const { chat } = this.#parts
+    const content = { ...copyPrompt(composed), prompt: composed.prompt.trim() }
+    const send = this.#showPrompt(content)
+    const { modelID, providerID, reasoningEffort, agentID } = selection
+    let answer: { sessionID: string }
+    try {
+      answer = await desktopApi.sendPrompt({
+        ...send.target,
+        ...content,
+        messageID: send.messageID,
+        clientRunID: send.clientRunID,
+        modelID,
+        providerID,
+        ...(send.title && { title: send.title }),
+        ...(reasoningEffort && { reasoningEffort }),
+        ...(agentID && { agentID }),
+      })
+    } catch (error) {
+      if (!chat.destroyed) await this.#handleFailure(send, error, onLost)
+      return false
+    }
+    if (chat.destroyed) return false
+    this.#admit(send, answer.sessionID)
+    return true
+  }
+
+  get canResumeInterruptedTask() {
+    const { chat, run } = this.#parts
+    const last = chat.messages.at(-1)
+    if (!chat.session || !chat.messagesLoaded || run.running || chat.reverting || run.isCurrentCompletedTurn)
+      return false
+    if (!last || hasCompaction(last) || chat.messages.some(({ pending }) => pending)) return false
+    return isUser(last) || !last.completed || last.failed === true
+  }
+
+  async resumeInterruptedTask() {
+    if (!this.#isFree() || !this.canResumeInterruptedTask) return false
+    const { chat, run, interactions } = this.#parts
+    this.#startRun()
+    const sameRun = run.generation.watch()
+    try {
+      await desktopApi.resumeSession(chat.ref)
+    } catch (error) {
+      if (!sameRun()) return false
+      chat.presentation.complete(chat.ref)
+      run.activeRunSessionID = ""
+      run.markIdle()
+      chat.onError(error)
+      return false
+    }
+    if (!sameRun()) return false
+    interactions.restore()
+    chat.refreshChats()
+    return true
+  }
+
+  #isFree() {
+    const { chat, run } = this.#parts
+    return !chat.destroyed && !run.running && !chat.reverting && chat.directory !== ""
+  }
+
+  #startRun() {
+    const { chat, run, reducer, browserCalls } = this.#parts
+    run.restart(true)
+    reducer.resetRunBuffers()
+    browserCalls.startFrom(chat.messages)
+    chat.presentation.begin(chat.ref)
+  }
+
+  #showPrompt(content: PromptContent): Send {
+    const { chat, run } = this.#parts
+    const id = nextClientMessageId(chat.messages)
+    this.#startRun()
+    run.pendingClientRunID = crypto.randomUUID()
+    run.pendingUserMessageID = id
+    chat.messagesLoaded = false
+    const blocks = buildPromptParts(content)
+    appendMessage(chat, {
+      id,
+      role: "user",
+      text: content.prompt,
+      blocks,
+      time: Date.now(),
+      source: "local",
+      renderKey: id,
+    })
+    const { ref: target, directory } = chat
+    return { clientRunID: run.pendingClientRunID, messageID: id, target, directory, title: promptTitle(content) }
+  }
+
+  #admit(send: Send, sessionID: string) {
+    const { chat, run, queue, interactions } = this.#parts
+    const session = { workspace: send.target.workspace, sessionID }
+    const isNewChat = !send.target.sessionID
+    const awaited = run.pendingClientRunID === send.clientRunID
+    chat.refreshChats()
+    if (awaited) {
+      run.pendingClientRunID = ""
+      chat.bind(sessionID)
+    }
+    // With a draft open, what is queued for "the draft" is that new one's.
+    if (isNewChat && chat.session) queue.adoptSession(session)
+    if (!chat.is(session)) return chat.reportStatus("busy", session, send.directory)
+
+    // A very short run can settle before its send is answered.
+    updateMessage(chat, send.messageID, (message) => (message.source ? { ...message, source: "admitted" } : message))
+    if (run.running) run.markBusy("busy")
+    if (isNewChat) chat.options.onSessionCreated?.({ sessionID, title: send.title || "Новый чат" })
+    interactions.restore()
+  }
+
+  async #handleFailure(send: Send, error: unknown, onLost: (() => void) | undefined) {
+    const { chat, run } = this.#parts
+    if (run.pendingClientRunID !== send.clientRunID) {
+      if (findMessage(chat, send.messageID)) return
+      chat.onError(error)
+      return onLost?.()
+    }
+    run.pendingClientRunID = ""
+    const sameRun = run.generation.watch()
+    if (run.stopExpected) {
+      run.stopExpected = false
+      // The prompt may never have reached the agent, and then no settlement follows. Without an answer the server is
+      // away, and its return ends the run.
+      const status = await desktopApi.getRunStatus(chat.ref).catch(() => undefined)
+      if (status !== "idle" || !sameRun() || !run.running) return
+      this.#ending.settleSessionWithoutHistory()
+    } else {
+      run.markIdle()
+      chat.onError(error)
+    }
+    if (chat.session && sameRun()) await this.#recoverHistory(send)
+  }
+
+  async #recoverHistory(send: Send) {
+    const { chat, run, history, subtasks } = this.#parts
+    const sameRun = run.generation.watch()
+    // A second failure would only repeat the first.
+    const page = await history.fetchNewest().catch(() => undefined)
+    if (!page) return
+    chat.refreshChats()
+    if (!sameRun()) return
+    history.reconcileNewest(page, { pendingUserMessageID: send.messageID })
+    run.pendingUserMessageID = ""
+    subtasks.bootstrap()
+  }
+}

@@ -1,0 +1,33 @@
+import { flushSync } from "svelte"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { ToastStore } from "./toasts.svelte.ts"
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test("the newest four stay, errors longer than the rest, and a blank one is none", () => {
+  const toasts = new ToastStore()
+  const messages = () => toasts.items.map((toast) => toast.message)
+  toasts.error("1")
+  toasts.success(" 2 ")
+  toasts.error("3")
+  toasts.warning("4")
+  toasts.info("5")
+  toasts.info("  ")
+  vi.advanceTimersByTime(4999)
+  expect(messages()).toEqual(["2", "3", "4", "5"])
+  vi.advanceTimersByTime(3000)
+  expect(messages()).toEqual(["3"])
+  vi.advanceTimersByTime(1)
+  expect(messages()).toEqual([])
+})
+
+test("an effect that raises a toast does not run again because of it", () => {
+  const toasts = new ToastStore()
+  const stop = $effect.root(() => {
+    $effect(() => toasts.error("Сбой"))
+  })
+  flushSync()
+  stop()
+  expect(toasts.items).toHaveLength(1)
+})

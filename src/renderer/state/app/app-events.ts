@@ -1,0 +1,52 @@
+// What run events mean to the app as a whole. The open chat's own handler has seen each event before this one.
+import type { ChatMessage } from "../../../bridge/records/chat.ts"
+import type { RunEvent, RunEventOf } from "../../../bridge/records/run-event.ts"
+import { isAssistant } from "../../chat-state/messages/turn.ts"
+import { isMessageEvent } from "../../chat-state/run-events.ts"
+import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
+import type { AppParts } from "./app-parts.ts"
+
+export function handleAppEvent(app: AppParts, event: RunEvent) {
+  if (isMessageEvent(event)) {
+    // Recorded without being drawn, so that opening the chat shows its answer so far.
+    const record = app.isOpen(event) ? app.session.opening : app.running.get(event)
+    if (record) app.presentation.apply(event)
+    return
+  }
+  switch (event.type) {
+    case "server":
+      return app.connection.applyEvent(event)
+    case "event-stream-connected":
+      return app.refreshUnlessStarting()
+    case "session-overview-changed":
+      return void app.overview.refresh()
+    case "vcs-branch-updated":
+    case "project-files-updated":
+      if (app.selection.isCurrent(event.workspace)) app.git.branchRevision++
+      return
+    case "error":
+      if (event.kind === "billing") app.options.onProfileRefreshRequested?.()
+      return
+    case "session-status":
+      return app.running.applyStatus(event)
+    case "session-settled":
+    case "session-settlement-failed":
+      return settle(app, event)
+  }
+}
+
+function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-settlement-failed">) {
+  app.options.onProfileRefreshRequested?.()
+  if (!app.running.settle(event)) return
+  if (event.type === "session-settled" && !app.isOpen(event) && endsWithFinishedTurn(event.messages)) {
+    playCelebrationSound()
+  }
+  void app.overview.refresh()
+}
+
+/** A compaction alone is nothing to celebrate. */
+function endsWithFinishedTurn(messages: ChatMessage[]) {
+  const answer = messages.findLast(isAssistant)
+  if (!answer?.completed || answer.failed) return false
+  return answer.blocks.length === 0 || answer.blocks.some(({ type }) => type !== "compaction")
+}

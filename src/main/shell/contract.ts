@@ -66,7 +66,8 @@ export interface WindowEvents {
 /** The one main window. In `tab` mode the operations that steer it do nothing. */
 export interface ShellWindow {
   readonly isOpen: boolean
-  open(): Promise<void>
+  /** The browser starts at once; its page is let in when `ready` has resolved. */
+  open(ready: Promise<unknown>): Promise<void>
   minimize(): Promise<void>
   toggleMaximize(): Promise<void>
   /** Restores a minimised window and brings it forward. */

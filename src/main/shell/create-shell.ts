@@ -55,8 +55,8 @@ export function createShell({ sessionData, files, ...identity }: ShellOptions): 
     pageRoot: files.page,
     bridgeScript: files.bridgeScript,
     onSocket: (socket, origin, nextTicket) => pages.add(socket, origin, info(), nextTicket),
-    anyPageHasFocus: async () =>
-      (await Promise.all(pages.all().map((page) => page.remote.call("hasFocus")))).includes(true),
+    // A page does not count the focus as its own while one of its views has it.
+    askFocus: () => [...pages.all().map((page) => page.remote.call("hasFocus")), ...views.askFocus()],
   })
   const views = createViews(window, pages, files.annotationScript)
   const system = createSystem({ pages, mode: window.mode, home, signal: ended.signal })

@@ -1,6 +1,6 @@
 /** The little that the shell remembers between runs. Losing it costs no more than a slower start and a site's storage. */
 
-import { readFile } from "node:fs/promises"
+import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import { writeAtomic } from "@zodezidez/core/util/write-atomic"
@@ -20,12 +20,18 @@ export interface Memory {
   remember(change: Remembered): Promise<void>
 }
 
-export async function loadMemory(userData: string): Promise<Memory> {
+/** Synchronous, so that nothing comes between the app's start and the browser's. */
+function readRemembered(file: string): Remembered {
+  try {
+    return { ...JSON.parse(readFileSync(file, "utf8")) }
+  } catch {
+    return {}
+  }
+}
+
+export function loadMemory(userData: string): Memory {
   const file = join(userData, "shell.json")
-  const stored: unknown = await readFile(file, "utf8")
-    .then(JSON.parse)
-    .catch(() => ({}))
-  const values: Remembered = Object.assign({}, stored)
+  const values = readRemembered(file)
   const inTurn = createKeyedQueue()
   return {
     values,

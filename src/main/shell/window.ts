@@ -27,7 +27,8 @@ export interface WindowNeeds {
   pageRoot: string
   bridgeScript: string
   onSocket: PageServerOptions["onSocket"]
-  anyPageHasFocus(): Promise<boolean>
+  /** The answer of each page and view. */
+  askFocus(): Promise<boolean>[]
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>
@@ -94,11 +95,12 @@ export function createMainWindow(needs: WindowNeeds) {
     return attempt(setup, (it) => openPlain(it, { url: server.ticketed(development), injectedScript }))
   }
 
-  async function open() {
-    const memory = await loadMemory(needs.userData)
+  async function open(ready: Promise<unknown>) {
+    const memory = loadMemory(needs.userData)
     const server = await startPageServer({
       files: { root: needs.pageRoot, bridgeScript: needs.bridgeScript, manifest },
       preferredPort: memory.values.tabPort,
+      ready,
       isTrusted: (value) => isTrustedRendererUrl(value, origin),
       onSocket(...admitted) {
         firstPage.resolve()
@@ -126,16 +128,22 @@ export function createMainWindow(needs: WindowNeeds) {
   const tabInvitation = () =>
     mode === "tab" && running ? `Open this address in a browser (it works once): ${pageUrl(running.server)}` : undefined
 
+  async function hasFocus() {
+    if (await browserWindow?.isMinimized()) return false
+    // The first yes decides, so that a site that hangs in a view delays nothing.
+    return Promise.any(needs.askFocus().map(async (answer) => (await answer) || Promise.reject()))
+  }
+
   const controls: ShellWindow = {
     get isOpen() {
       return isOpen
     },
-    open: () => (opening ??= open()),
+    open: (ready) => (opening ??= open(ready)),
     minimize: async () => browserWindow?.minimize(),
     toggleMaximize: async () => browserWindow?.toggleMaximize(),
     focus: async () => browserWindow?.focus(),
     close: async () => browserWindow?.close(),
-    isFocused: () => withTimeLimit(FOCUS_LIMIT_MS, "The page", needs.anyPageHasFocus()).catch(() => false),
+    isFocused: () => withTimeLimit(FOCUS_LIMIT_MS, "The page", hasFocus()).catch(() => false),
     on: events.on,
   }
 

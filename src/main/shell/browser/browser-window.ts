@@ -1,11 +1,13 @@
 /** Steers the browser window that shows the page, and watches it for failed loads, crashes, hangs and its end. */
 
+import { setTimeout as delay } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import type { Emitter } from "../../../bridge/emitter.ts"
 import type { WindowEvents } from "../contract.ts"
 import type { OpenedPage } from "./opened-page.ts"
 
 const INITIAL_SIZE = { width: 1368, height: 860 }
+const RESTORE_MS = 500
 const PING_INTERVAL_MS = 5000
 // Counted in intervals, not in time, so that a machine waking from sleep is not taken for a hang.
 const UNANSWERED_INTERVALS = 6
@@ -20,6 +22,7 @@ export async function takeOverWindow(page: OpenedPage, emit: Emit) {
   const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId })
   const setBounds = (bounds: Protocol.Browser.Bounds) => browser.send("Browser.setWindowBounds", { windowId, bounds })
   const state = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds.windowState
+  const isMinimized = async () => (await state()) === "minimized"
 
   // A window that the browser has restored as maximised refuses a size, and may stay as the user left it.
   if ((await state()) === "normal") await setBounds(INITIAL_SIZE)
@@ -29,11 +32,14 @@ export async function takeOverWindow(page: OpenedPage, emit: Emit) {
 
   return {
     browser,
+    isMinimized,
     minimize: () => setBounds({ windowState: "minimized" }),
     toggleMaximize: async () => setBounds({ windowState: (await state()) === "normal" ? "maximized" : "normal" }),
     async focus() {
       await session.send("Page.bringToFront")
-      if ((await state()) === "minimized") await setBounds({ windowState: "normal" })
+      // The window manager usually restores it within a moment, maximised if it was. Asking for "normal" loses that.
+      if (await isMinimized()) await delay(RESTORE_MS)
+      if (await isMinimized()) await setBounds({ windowState: "normal" })
     },
     close: async () => void (await browser.send("Target.closeTarget", { targetId })),
     async toggleDevTools() {

@@ -1,7 +1,6 @@
 /** `app` mode: the page as an isolated web app, installed once into the app's own browser profile. */
 
-import { existsSync } from "node:fs"
-import { mkdir, writeFile } from "node:fs/promises"
+import { existsSync, mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Memory } from "../memory.ts"
 import { say } from "../terminal.ts"
@@ -18,10 +17,10 @@ export interface AppOptions {
 }
 
 /** GTK settings under which the browser lays no buttons of its own over the page. */
-async function withoutWindowButtons(profile: string) {
+function withoutWindowButtons(profile: string) {
   const folder = join(profile, "desktop-settings")
-  await mkdir(join(folder, "gtk-3.0"), { recursive: true })
-  await writeFile(join(folder, "gtk-3.0", "settings.ini"), "[Settings]\ngtk-decoration-layout=:\n")
+  mkdirSync(join(folder, "gtk-3.0"), { recursive: true })
+  writeFileSync(join(folder, "gtk-3.0", "settings.ini"), "[Settings]\ngtk-decoration-layout=:\n")
   return { XDG_CONFIG_DIRS: `${folder}:${process.env.XDG_CONFIG_DIRS || "/etc/xdg"}` }
 }
 
@@ -36,7 +35,7 @@ export async function openApp(
     await installAfresh(setup)
     await memory.remember({ installedManifest: manifest })
   }
-  const env = unframed ? await withoutWindowButtons(setup.profile) : {}
+  const env = unframed ? withoutWindowButtons(setup.profile) : {}
   const browser = await launchBrowser(setup, ["--no-startup-window"], env)
   try {
     // The browser's own menu lets the user uninstall it.

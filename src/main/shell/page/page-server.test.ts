@@ -18,6 +18,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, "beside.js"), "")
   server = await startPageServer({
     files: { root, bridgeScript: join(folder, "beside.js"), manifest: "{}" },
+    ready: Promise.resolve(),
     isTrusted: (origin) => origin === OWN,
     onSocket: (_socket, _origin, next) => nextTickets.push(next),
   })

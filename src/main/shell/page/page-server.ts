@@ -18,6 +18,8 @@ export interface PageServerOptions {
   files: PageFiles
   /** Taken when it is free. */
   preferredPort?: number | undefined
+  /** Sockets wait for it. */
+  ready: Promise<unknown>
   isTrusted(origin: string): boolean
   /** `nextTicket` admits the page again after a reload. */
   onSocket(socket: WebSocket, origin: string, nextTicket: string): void
@@ -44,7 +46,10 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     const { origin = "", "sec-websocket-protocol": ticket = "" } = request.headers
     if (request.url !== SOCKET_PATH || !options.isTrusted(origin) || !tickets.delete(ticket))
       return connection.destroy()
-    sockets.handleUpgrade(request, connection, head, (socket) => options.onSocket(socket, origin, issueTicket()))
+    const admit = (socket: WebSocket) => options.onSocket(socket, origin, issueTicket())
+    const drop = () => connection.destroy()
+    connection.on("error", drop)
+    options.ready.then(() => sockets.handleUpgrade(request, connection, head, admit), drop)
   })
 
   const listen = (port: number) => once(server.listen(port, "127.0.0.1"), "listening")

@@ -28,17 +28,19 @@ const textOf = ({ message, detail }: MessageBoxOptions) => `${message}\n\n${deta
 
 function zenity(dialog: Dialog) {
   const title = `--title=${dialog.title}`
+  // Under a locale that is not UTF-8 it would refuse Russian arguments.
+  const env = { CHARSET: "UTF-8" }
   if (dialog.kind === "warning") {
     const [first, second] = dialog.buttons
     const look = ["--no-markup", "--no-wrap", `--text=${textOf(dialog)}`]
-    return { args: ["--question", title, ...look, `--ok-label=${first}`, `--cancel-label=${second}`] }
+    return { args: ["--question", title, ...look, `--ok-label=${first}`, `--cancel-label=${second}`], env }
   }
   const args = ["--file-selection", title, `--filename=${dialog.start}`]
   if (dialog.kind === "directory") args.push("--directory")
   if (dialog.kind === "save") {
     args.push("--save", "--confirm-overwrite", `--file-filter=${dialog.filter.name} | ${patterns(dialog.filter)}`)
   }
-  return { args }
+  return { args, env }
 }
 
 function kdialog(dialog: Dialog) {

@@ -75,6 +75,7 @@ export async function attachView(needs: ViewNeeds) {
     load: async (url: string) => void (await session.send("Page.navigate", { url: loadable(url) })),
     reload: (ignoreCache: boolean) => session.send("Page.reload", { ignoreCache }),
     evaluate: (expression: string) => evaluate(session, expression),
+    hasFocus: async () => (await evaluate(session, "document.hasFocus()", scriptContext)) === true,
     async send(name: string, args: unknown[]) {
       if (scriptContext === undefined) throw new Error("Браузер ещё загружается")
       await evaluate(session, `${VIEW_DELIVER_GLOBAL}(...${JSON.stringify([name, args])})`, scriptContext)

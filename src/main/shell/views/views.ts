@@ -82,5 +82,7 @@ export function createViews(window: MainWindow, pages: Pages, annotationScript: 
     },
   }
 
-  return { controls, callsOf, scriptUrl }
+  const askFocus = () => [...views.values()].map(({ view }) => view.hasFocus())
+
+  return { controls, callsOf, scriptUrl, askFocus }
 }

@@ -1,0 +1,28 @@
+// Makes the services of the chat and joins them to the servers that they talk to.
+import { createAutoApproval } from "../chat/approval/auto-approval.ts"
+import { getChatOverview } from "../chat/overview/chat-overview.ts"
+import { SshOverviewHydrator } from "../chat/overview/ssh-overview.ts"
+import { ChatNotifications } from "../chat/relay/notifications.ts"
+import { createRelay } from "../chat/relay/relay.ts"
+import { createServers, type ServersNeeds } from "../ipc/servers.ts"
+import type { Shell } from "../shell/contract.ts"
+
+export function createChatServices(shell: Pick<Shell, "system" | "window">, needs: ServersNeeds) {
+  const { account, sshWorkspaces, broadcast, writeDiagnostic } = needs
+  const servers = createServers(needs)
+  const notifications = new ChatNotifications(shell, writeDiagnostic)
+  const autoApprovePermission = createAutoApproval()
+  const relay = createRelay({ notifications, autoApprovePermission, writeDiagnostic, signOut: servers.signOut })
+  const sshOverview = new SshOverviewHydrator({
+    getToken: () => account.getVeltoToken(),
+    async load({ workspaceID }, token) {
+      const server = await sshWorkspaces.server(workspaceID, token)
+      return server && getChatOverview(server)
+    },
+    changed: ({ workspaceID }) =>
+      broadcast("agent:event", { type: "session-overview-changed", workspace: { kind: "ssh", workspaceID } }),
+    failed: ({ workspaceID }) =>
+      writeDiagnostic({ event: "ssh", code: "ssh-overview-load-failed", workspaceID, level: "warn" }),
+  })
+  return { servers, notifications, autoApprovePermission, relay, sshOverview }
+}

@@ -1,0 +1,30 @@
+// The handlers of every area of the bridge, each given the services that it names.
+import type { Handlers } from "../ipc/handler.ts"
+import { accountHandlers } from "../ipc/handlers/account.ts"
+import { agentHandlers } from "../ipc/handlers/agent.ts"
+import { appHandlers } from "../ipc/handlers/app.ts"
+import { browserHandlers } from "../ipc/handlers/browser.ts"
+import { chatHandlers } from "../ipc/handlers/chats.ts"
+import { fileHandlers } from "../ipc/handlers/files.ts"
+import { gitHandlers } from "../ipc/handlers/git.ts"
+import { gitHubHandlers } from "../ipc/handlers/github.ts"
+import { runHandlers } from "../ipc/handlers/runs.ts"
+import { serverHandlers } from "../ipc/handlers/server.ts"
+import { terminalHandlers } from "../ipc/handlers/terminals.ts"
+import { worktreeHandlers } from "../ipc/handlers/worktrees.ts"
+import type { Services } from "./services.ts"
+
+export const createHandlers = (services: Services): Handlers[] => [
+  accountHandlers(services),
+  agentHandlers(services),
+  appHandlers(services),
+  browserHandlers(services),
+  chatHandlers(services),
+  fileHandlers(services),
+  gitHandlers(services),
+  gitHubHandlers(services),
+  runHandlers(services),
+  serverHandlers(services),
+  terminalHandlers(services),
+  worktreeHandlers(services),
+]

@@ -1,0 +1,49 @@
+/** The host's start-up, in order: profile, single instance, log, then the window and the services side by side. */
+
+import { mkdirSync } from "node:fs"
+import { initializeCrashReporter } from "../diagnostics/crash-reporter.ts"
+import { createDiagnostics } from "../diagnostics/log.ts"
+import type { Shell } from "../shell/contract.ts"
+import { createShell } from "../shell/create-shell.ts"
+import { sayFailure } from "../shell/terminal.ts"
+import { builtFiles } from "../util/built-files.ts"
+import { identifyApp } from "./identity.ts"
+import { wireWindowRecovery } from "./window-recovery.ts"
+
+// One Ctrl+C arrives twice under npm, from the terminal and from npm. The echo must not cut the quit short.
+const SIGNAL_ECHO_MS = 500
+
+export async function startApp() {
+  const files = builtFiles()
+  const identity = identifyApp(files.root)
+  mkdirSync(identity.paths.userData, { recursive: true, mode: 0o700 })
+  initializeCrashReporter(identity.paths.userData)
+
+  const shell = createShell({ ...identity, files })
+  const { app, window } = shell
+  const bringForward = () => window.focus().catch((error) => sayFailure("Could not bring the window forward", error))
+  if (!(await app.takeLock(bringForward))) return app.quit()
+  quitOnSignals(shell)
+
+  const diagnostics = createDiagnostics()
+  app.onBeforeQuit(diagnostics.stopDiagnostics)
+  await diagnostics.startDiagnostics(app.paths.logs)
+
+  wireWindowRecovery(shell, diagnostics.writeDiagnostic)
+  window.on("palette-shortcut", (page) => page.push("app:command-palette"))
+  // Also on macOS: the host has no dock icon by which a window could be asked for again.
+  window.on("closed", app.quit)
+  const serving = import("./serve-pages.ts").then(({ servePages }) => servePages(shell, diagnostics))
+  const [services] = await Promise.all([serving, window.open(serving)])
+  if (window.isOpen) services.start()
+}
+
+function quitOnSignals({ app }: Shell) {
+  let last = Number.NEGATIVE_INFINITY
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => {
+      if (performance.now() - last > SIGNAL_ECHO_MS) app.quit()
+      last = performance.now()
+    })
+  }
+}

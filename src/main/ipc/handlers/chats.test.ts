@@ -1,0 +1,166 @@
+import { existsSync, readdirSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { describe, expect, it } from "vitest"
+import type { ChatOverview } from "../../../bridge/records/chat.ts"
+import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
+import { localFileSteps } from "../../config-files/file-steps.ts"
+import { startChatHost } from "../../testing/chat.ts"
+
+const prompt = { messageID: "msg_1", prompt: "Привет", modelID: "m", providerID: "p" }
+const PROMPT = "POST /session/ses_1/prompt_async"
+const SESSIONS = "GET /experimental/session"
+
+describe("a request is refused before any server is asked", () => {
+  it.each([
+    ["agent:send", { ...prompt, prompt: " \n" }, "Сообщение пустое"],
+    ["agent:send", { ...prompt, messageID: "1", workspace: null }, "Некорректный идентификатор сообщения"],
+    ["agent:send", { ...prompt, modelID: "", workspace: { kind: "local", directory: "/no/such" } }, "Папка этого чата"],
+    ["agent:send", { ...prompt, modelID: " " }, "Выберите модель"],
+    ["chat:summarize", {}, "Выберите модель"],
+    ["chat:revert", { messageID: " " }, "Идентификатор сообщения не указан"],
+    ["chat:rename", {}, "Название чата не указано"],
+    ["agent:set-approval-mode", { mode: "custom" }, "Неверный режим подтверждений"],
+    ["agent:answer-question", { requestID: "q", answers: ["a"] }, "Неверный ответ на вопрос"],
+    ["agent:reject-question", {}, "Неверный запрос отмены вопроса"],
+    ["agent:reply-permission", { requestID: "p", reply: "once" }, "Неверный ответ на запрос разрешения"],
+    ["notifications:set-system-enabled", {}, "Некорректная настройка системных уведомлений"],
+  ])("%s with %j", async (channel, fields, message) => {
+    const { page, chat, server } = await startChatHost()
+    await expect(page.request(channel, { ...chat, ...fields })).rejects.toThrow(message)
+    expect(server.requests).toEqual([])
+  })
+})
+
+describe("a prompt", () => {
+  it("makes its chat under the project's mode, and carries documents and attachments", async () => {
+    const { page, workspace, server, all } = await startChatHost()
+    server.routes["POST /session"] = { body: { id: "ses_1" } }
+    server.routes[PROMPT] = { status: 204 }
+    const path = ".zodezidez/documents/12345678-1234-1234-1234-123456789abc-план.pdf"
+    const request = {
+      ...{ ...prompt, workspace, title: `${"я".repeat(100)}\nвторая`, reasoningEffort: "high", clientRunID: "run" },
+      attachments: [{ name: "a.png", mime: "image/png", dataUrl: "data:image/png;base64,AAAA", size: 3 }],
+      stagedDocuments: [{ name: "план.pdf", path }],
+    }
+    expect(await page.request("agent:send", request)).toEqual({ sessionID: "ses_1" })
+    writeFileSync(join(workspace.directory, "zodezidez.json"), '{ "permission": { "bash": "deny", }, }')
+    await page.request("agent:send", { ...prompt, workspace })
+
+    const [preset, custom] = server.asked("POST /session").map(({ body }) => body)
+    expect(preset).toEqual({ title: "я".repeat(80), permission: expect.objectContaining({ length: 22 }) })
+    expect(custom).toEqual({ title: "Привет" })
+    expect(all("assistant-start")[0]).toEqual({
+      type: "assistant-start",
+      workspace,
+      sessionID: "ses_1",
+      clientRunID: "run",
+    })
+    expect(server.asked(PROMPT)[0]!.body).toEqual({
+      messageID: "msg_1",
+      model: { providerID: "p", modelID: "m" },
+      variant: "high",
+      parts: [
+        { type: "text", text: "Привет" },
+        { type: "text", text: expect.stringContaining(`проект:\n- "${path}"\n\n`), synthetic: true },
+        { type: "file", url: "data:image/png;base64,AAAA", mime: "image/png", filename: "a.png" },
+      ],
+    })
+  })
+
+  it.each([
+    ["signs out", { data: { message: "Нет" } }, "token", ""],
+    ["keeps a newer sign-in", { data: { message: "Нет" } }, "newer", "newer"],
+    ["without a body, the server's own, signs nobody out", undefined, "token", "token"],
+  ])("answered by 401 %s", async (_, body, before, after) => {
+    const { page, chat, server, state } = await startChatHost()
+    server.routes[PROMPT] = { status: 401, body }
+    state.token = before
+    await expect(page.request("agent:send", { ...prompt, ...chat })).rejects.toThrow(body ? "Нет" : /JSON/)
+    expect(state.token).toBe(after)
+  })
+})
+
+describe("lists", () => {
+  it("delete the idle chats of all pages, and end at a cursor that comes twice", async () => {
+    const { page, workspace, server } = await startChatHost()
+    server.routes[SESSIONS] = ({ query }) => ({
+      headers: { "x-next-cursor": "5" },
+      body: (query.cursor ? ["idle", "odd"] : ["busy", "unlisted"]).map((id) => ({ id, directory: "/p" })),
+    })
+    server.routes["GET /session/status"] = { body: { busy: { type: "busy" }, idle: { type: "idle" }, odd: {} } }
+    server.routes["DELETE /session/idle"] = server.routes["DELETE /session/unlisted"] = { body: true }
+    expect(await page.request("chats:delete-idle", workspace)).toEqual({ deleted: 2, retained: 2 })
+    expect(await page.request("agent:statuses", workspace)).toEqual({ busy: "busy", idle: "idle" })
+  })
+
+  it("read one more message when a page begins with a summary", async () => {
+    const { page, chat, server } = await startChatHost()
+    const request = { info: { id: "msg_1", role: "user" }, parts: [{ id: "prt_1", type: "compaction" }] }
+    const summary = { info: { id: "msg_2", role: "assistant", summary: true, parentID: "msg_1", finish: "stop" } }
+    server.routes["GET /session/ses_1/message"] = ({ query }) => ({
+      headers: { "x-next-cursor": `after ${query.limit} before ${query.before}` },
+      body: query.limit === "51" ? [request, summary] : [summary],
+    })
+    expect(await page.request("chat:messages", { ...chat, before: "x" })).toMatchObject({
+      messages: [{ id: "msg_1", blocks: [{ status: "completed" }] }],
+      nextCursor: "after 51 before x",
+    })
+  })
+})
+
+describe("an SSH project", () => {
+  /** Its path exists on this machine too; its own files lie in `remote`. */
+  async function sshHost() {
+    const [directory, remote] = [temporaryFolder({ "a.txt": "local" }), temporaryFolder({})]
+    const view = { workspaceID: "w", directory, remotePath: directory } as unknown as SshWorkspaceView
+    const there = (file: string) => file.replace(directory, remote)
+    const host = await startChatHost({
+      list: async () => [view],
+      workspace: async () => view,
+      fileSteps: async () => ({
+        ...localFileSteps,
+        read: (file) => localFileSteps.read(there(file)),
+        replace: (file, text) => localFileSteps.replace(there(file), text),
+      }),
+    })
+    host.server.routes[SESSIONS] = {
+      body: [
+        { id: "ses_1", directory, project: { worktree: "/repo" } },
+        { id: "ses_2", directory: "/repo", project: { worktree: "/repo" } },
+      ],
+    }
+    return { ...host, directory, remote, workspace: { kind: "ssh", workspaceID: "w" } }
+  }
+
+  it("keeps its mode and its revert away from the local disk", async () => {
+    const { page, server, workspace, directory, remote } = await sshHost()
+    const written = {
+      type: "tool",
+      tool: "write",
+      state: { metadata: { exists: false, filepath: `${directory}/a.txt` } },
+    }
+    server.routes["PATCH /session/ses_1"] = { body: { id: "ses_1" } }
+    server.routes["GET /session/ses_1/message"] = { body: [{ info: { id: "msg_1" }, parts: [written] }] }
+    server.routes["POST /session/ses_1/revert"] = { body: { id: "ses_1", revert: { messageID: "msg_1" } } }
+    await page.request("agent:set-approval-mode", { workspace, mode: "full" })
+    expect(await page.request("agent:approval-mode", workspace)).toBe("full")
+    await page.request("chat:revert", { workspace, sessionID: "ses_1", messageID: "msg_1" })
+    expect(readdirSync(directory)).toEqual(["a.txt"])
+    expect(existsSync(join(remote, "zodezidez.json"))).toBe(true)
+  })
+
+  it("joins the overview without being waited for", async () => {
+    const { page, server, workspace, directory, until } = await sshHost()
+    server.routes["GET /project"] = { body: [{ worktree: "/" }, { worktree: "/repo", name: "Имя" }] }
+    const overview = () => page.request("chats:overview") as Promise<ChatOverview>
+    expect((await overview()).projects).toMatchObject([
+      { name: "Имя", directory: "/repo", worktrees: [directory] },
+      { workspace, overviewLoading: true },
+    ])
+    await until("session-overview-changed")
+    const { chats, projects } = await overview()
+    expect(chats.slice(2)).toMatchObject([{ id: "ses_1", workspace }])
+    expect(projects[1]).not.toHaveProperty("overviewLoading")
+  })
+})

@@ -1,0 +1,118 @@
+// The channels that start, stop and watch the agent's work. A run's progress reaches the page through the project's
+// event subscription, not through these answers.
+import type { ResolvedWorkspace, SessionRef } from "../../../bridge/records/workspace.ts"
+import { createChat } from "../../chat/approval/approval-mode.ts"
+import { abortSession, promptSession, resumeSession } from "../../chat/client/runs.ts"
+import { getSessionRunStatus, listSessionRunStatuses } from "../../chat/client/sessions.ts"
+import type { ChatNotifications } from "../../chat/relay/notifications.ts"
+import type { Relay } from "../../chat/relay/relay.ts"
+import { send } from "../../chat/relay/subscription.ts"
+import { diagnosticWorkspace, type WriteDiagnostic } from "../../diagnostics/record.ts"
+import { existingProjectDirectory } from "../../project-files/project-directory.ts"
+import type { ServerHandle } from "../../server/handle.ts"
+import { isUnauthorized } from "../../util/http-error.ts"
+import type { Handlers, RequestContext } from "../handler.ts"
+import { promptRequest } from "../requests/agent.ts"
+import { refuse } from "../requests/input.ts"
+import { sessionRequest, workspaceRef } from "../requests/workspace.ts"
+import type { Servers } from "../servers.ts"
+import type { Workspaces } from "../workspaces.ts"
+
+interface Needs {
+  readonly workspaces: Workspaces
+  readonly servers: Servers
+  readonly relay: Relay
+  readonly notifications: ChatNotifications
+  readonly writeDiagnostic: WriteDiagnostic
+}
+
+export function runHandlers({ workspaces, servers, relay, notifications, writeDiagnostic }: Needs): Handlers {
+  async function workingProject(value: unknown): Promise<ResolvedWorkspace> {
+    const project = await workspaces.resolve(value)
+    if (project.workspace.kind === "ssh") return project
+    const directory = await existingProjectDirectory(project.directory)
+    if (!directory) refuse("Папка этого чата больше не существует. Выберите существующую папку или удалите чат.")
+    return { ...project, directory }
+  }
+
+  async function signingOutAfter401<Answer>(server: ServerHandle, work: () => Promise<Answer>) {
+    try {
+      return await work()
+    } catch (error) {
+      if (isUnauthorized(error)) await servers.signOut(server)
+      throw error
+    }
+  }
+
+  /** The page hears of the run before the server does, so that no event of the run can come first. */
+  async function startRun({ page }: RequestContext, chat: SessionRef, clientRunID: string, post: () => Promise<void>) {
+    send(page, { type: "assistant-start", ...chat, ...(clientRunID && { clientRunID }) })
+    notifications.trackRunCompletion(page, chat)
+    try {
+      await post()
+    } catch (error) {
+      notifications.cancelRunCompletion(page, chat)
+      throw error
+    }
+  }
+
+  return {
+    "agent:send": async (context, value) => {
+      const request = promptRequest(value)
+      const { workspace, directory } = await workingProject(request.workspace)
+      if (!request.modelID || !request.providerID) refuse("Выберите модель")
+      const server = await servers.ensureServer(context, workspace)
+      return signingOutAfter401(server, async () => {
+        const sessionID =
+          request.sessionID ||
+          (await createChat(server, { directory, files: await servers.fileSteps(workspace) }, request.title))
+        const post = () => promptSession(server, { sessionID, directory }, request)
+        await startRun(context, { workspace, sessionID }, request.clientRunID, post)
+        return { sessionID }
+      })
+    },
+    "agent:resume": async (context, value) => {
+      const chat = sessionRequest(value)
+      const { directory } = await workingProject(chat.workspace)
+      const server = await servers.serverForSession(context, chat)
+      const post = () => resumeSession(server, { sessionID: chat.sessionID, directory })
+      await signingOutAfter401(server, () => startRun(context, chat, "", post))
+    },
+    "agent:abort": async (context, value) => {
+      const chat = sessionRequest(value)
+      const { workspace, directory } = await workspaces.resolve(chat.workspace)
+      const webContentsID = context.page.id
+      writeDiagnostic({ event: "agent", code: "abort-requested", ...diagnosticWorkspace(workspace), webContentsID })
+      notifications.cancelRunCompletion(context.page, chat)
+      const server = await servers.serverForSession(context, chat)
+      return abortSession(server, { sessionID: chat.sessionID, directory }, writeDiagnostic)
+    },
+
+    "agent:status": async (context, value) => {
+      const { workspace, sessionID } = sessionRequest(value)
+      const { server, directory } = await servers.openProject(context, workspace)
+      return getSessionRunStatus(server, { sessionID, directory })
+    },
+    "agent:statuses": async (context, value) => {
+      const { server, directory } = await servers.openProject(context, value)
+      const statuses = await listSessionRunStatuses(server, directory)
+      return Object.fromEntries([...statuses].flatMap(([id, status]) => (status ? [[id, status]] : [])))
+    },
+
+    "events:subscribe": async (context, value) => {
+      const project = await workspaces.resolve(value)
+      const files = await servers.fileSteps(project.workspace)
+      const resolveServer = () => servers.ensureServer(context, project.workspace)
+      relay.subscribeEvents({ ...project, files, page: context.page, resolveServer })
+    },
+    "events:unsubscribe": ({ page }, value) =>
+      relay.stopEventSubscription(page.id, value === undefined ? undefined : workspaceRef(value)),
+
+    "notifications:set-system-enabled": ({ page }, value) => {
+      const isEnabled = typeof value === "boolean" ? value : refuse("Некорректная настройка системных уведомлений")
+      notifications.setSystemNotificationsEnabled(page, isEnabled)
+    },
+    "notifications:set-active-chat-session": ({ page }, value) =>
+      notifications.setActiveChatSession(page, sessionRequest(value)),
+  }
+}

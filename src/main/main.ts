@@ -1,0 +1,5 @@
+/** The desktop host's entry. */
+
+import { startApp } from "./app/start.ts"
+
+await startApp()

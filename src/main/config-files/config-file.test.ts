@@ -32,6 +32,15 @@ it("edits the first file that exists, in all that the agent server accepts", asy
   expect(await read()).toEqual({ port: "{env:PORT}", key: "{env:KEY}", a: 2 })
 })
 
+it("sets a key in the file that decides it, and removes it from all", async () => {
+  const { update, text } = project({ "zodezidez.json": '{"a": 1, "b": 1}', "zodezidez.jsonc": '{"a": 2, "b": 2}' })
+  await update("a", 3)
+  await update("b", undefined)
+  await update("c", 4)
+  expect(JSON.parse(text("zodezidez.json"))).toEqual({ a: 1, c: 4 })
+  expect(JSON.parse(text("zodezidez.jsonc"))).toEqual({ a: 3 })
+})
+
 it.each(['{ "a": ', "[]"])("leaves %j alone", async (content) => {
   const { update, read, text } = project({ "zodezidez.json": content })
   await expect(read()).rejects.toThrow("Файл настроек должен быть корректным JSONC-объектом")

@@ -1,7 +1,7 @@
-// Reads and edits the agent's configuration file of a project or of the user. An edit changes one value and leaves the
-// rest as its author wrote it; a file that is not understood is never written.
+// Reads and edits the agent's configuration files of a project or of the user. An edit changes one value and leaves
+// the rest as its author wrote it; a file that is not understood is never written.
 import { setValue } from "@zodezidez/core/config/edit"
-import { isPlainObject } from "@zodezidez/core/util/merge"
+import { isPlainObject, own } from "@zodezidez/core/util/merge"
 import { type ParseError, parse } from "jsonc-parser"
 import { type FileSteps, liesInside } from "./file-steps.ts"
 
@@ -19,6 +19,9 @@ export class ConfigOutsideProjectError extends Error {
     super("Файл настроек находится вне проекта")
   }
 }
+
+const UNREADABLE = "Файл настроек должен быть корректным JSONC-объектом"
+export const UNEDITABLE = "Не удалось изменить некорректный JSONC-файл настроек"
 
 const BYTE_ORDER_MARK = "\uFEFF"
 // Texts and comments are matched only to be passed over.
@@ -42,44 +45,114 @@ export async function configCandidates(files: FileSteps, { scope, directory }: C
   return folders.flatMap((folder) => canonicalConfigFiles.map((name) => files.path.join(folder, name)))
 }
 
-/** The first candidate that exists, with its text; without one, the file that the first edit creates. */
-async function findConfigFile(files: FileSteps, target: ConfigTarget): Promise<{ path: string; text: string }> {
-  const candidates = await configCandidates(files, target)
-  for (const path of candidates) {
-    if (target.scope === "project" && !(await liesInside(files, target.directory, path))) {
-      throw new ConfigOutsideProjectError()
-    }
-    const text = await files.read(path)
-    if (text !== undefined) return { path, text }
-  }
-  return { path: candidates[0]!, text: "" }
+export type Keys = readonly string[]
+
+/** Without a value the key is removed. */
+export interface ConfigEdit {
+  readonly keys: Keys
+  readonly value: unknown
 }
 
-export async function readZodezIdezConfig(files: FileSteps, target: ConfigTarget) {
-  const { path, text } = await findConfigFile(files, target)
-  const config = parseConfigText(text)
-  if (!config) throw new Error("Файл настроек должен быть корректным JSONC-объектом")
-  return { path, config }
+export interface ConfigFile {
+  readonly path: string
+  /** As the file spells it: references are texts like any other. */
+  readonly config: Record<string, unknown>
 }
 
-/** Sets the value at a path of keys, or removes it without a value. Answers the file's path. */
-export async function updateZodezIdezConfig(
+export const valueAt = (root: unknown, keys: Keys) =>
+  keys.reduce((value, key) => (isPlainObject(value) ? own(value, key) : undefined), root)
+
+/** The files that have a value at the keys. The last of them decides. */
+export const holdersOf = (stored: readonly ConfigFile[], keys: Keys) =>
+  stored.filter(({ config }) => valueAt(config, keys) !== undefined)
+
+/** Those of the paths that exist. `failure` is the message for a file that is not understood. */
+export async function readConfigFiles(files: FileSteps, paths: readonly string[], failure = UNREADABLE) {
+  const texts = await Promise.all(paths.map((path) => files.read(path)))
+  return paths.flatMap((path, index): ConfigFile[] => {
+    const text = texts[index]
+    if (text === undefined) return []
+    const config = parseConfigText(text)
+    if (!config) throw new Error(failure)
+    return [{ path, config }]
+  })
+}
+
+/** A scope's files, each overriding those before it, and the one that takes a key which none of them has. */
+export interface ScopeFiles {
+  readonly stored: readonly ConfigFile[]
+  readonly canonical: string
+}
+
+export async function readScopeFiles(
   files: FileSteps,
   target: ConfigTarget,
-  keys: readonly string[],
-  value: unknown,
-): Promise<string> {
-  const { path } = await findConfigFile(files, target)
-  await updateZodezIdezConfigFile(files, path, keys, value)
-  return path
+  failure = UNREADABLE,
+): Promise<ScopeFiles> {
+  const candidates = await configCandidates(files, target)
+  const isOwn = await Promise.all(
+    candidates.map((path) => target.scope === "global" || liesInside(files, target.directory, path)),
+  )
+  const stored = await readConfigFiles(
+    files,
+    candidates.filter((_, index) => isOwn[index]),
+    failure,
+  )
+  const canonical = stored[0]?.path ?? candidates[0]!
+  // A file outside the project is never read, so one that might be the canonical file ends the operation.
+  const tried = stored[0] ? isOwn.slice(0, candidates.indexOf(canonical)) : isOwn
+  if (tried.includes(false)) throw new ConfigOutsideProjectError()
+  return { stored, canonical }
 }
 
-export function updateZodezIdezConfigFile(files: FileSteps, file: string, keys: readonly string[], value: unknown) {
+/** The scope's file that decides the value at the keys, or else its canonical file. */
+export async function readZodezIdezConfig(files: FileSteps, target: ConfigTarget, keys?: Keys): Promise<ConfigFile> {
+  const { stored, canonical } = await readScopeFiles(files, target)
+  return (keys && holdersOf(stored, keys).at(-1)) ?? stored[0] ?? { path: canonical, config: {} }
+}
+
+export type PlacedEdit = ConfigEdit & { readonly path: string }
+
+/** A value goes where it takes effect. A removal goes to every holder, or an overridden value would come to light. */
+export function placeEdit({ stored, canonical }: ScopeFiles, edit: ConfigEdit): PlacedEdit[] {
+  const holders = holdersOf(stored, edit.keys).map(({ path }) => path)
+  return (edit.value === undefined ? holders : [holders.at(-1) ?? canonical]).map((path) => ({ ...edit, path }))
+}
+
+/** Each file is written once, so that nobody reads it with half of its edits. */
+export async function applyConfigEdits(files: FileSteps, edits: readonly PlacedEdit[]) {
+  for (const path of new Set(edits.map((edit) => edit.path))) {
+    await updateZodezIdezConfigFile(
+      files,
+      path,
+      edits.filter((edit) => edit.path === path),
+    )
+  }
+}
+
+export async function updateZodezIdezConfigValues(
+  files: FileSteps,
+  target: ConfigTarget,
+  edits: readonly ConfigEdit[],
+) {
+  const scope = await readScopeFiles(files, target, UNEDITABLE)
+  await applyConfigEdits(
+    files,
+    edits.flatMap((edit) => placeEdit(scope, edit)),
+  )
+}
+
+/** Sets the value at a path of keys, or removes it without a value. */
+export const updateZodezIdezConfig = (files: FileSteps, target: ConfigTarget, keys: Keys, value: unknown) =>
+  updateZodezIdezConfigValues(files, target, [{ keys, value }])
+
+function updateZodezIdezConfigFile(files: FileSteps, file: string, edits: readonly ConfigEdit[]) {
   return files.exclusive(file, async () => {
     const stored = (await files.read(file)) ?? ""
     const mark = stored.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ""
     const text = stored.trim() ? stored.slice(mark.length) : "{}"
-    if (!parseConfigText(text)) throw new Error("Не удалось изменить некорректный JSONC-файл настроек")
-    await files.replace(file, `${mark}${setValue(text, keys, value)}${text.includes("\r\n") ? "\r\n" : "\n"}`)
+    if (!parseConfigText(text)) throw new Error(UNEDITABLE)
+    const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), text)
+    await files.replace(file, `${mark}${edited}${text.includes("\r\n") ? "\r\n" : "\n"}`)
   })
 }

@@ -16,7 +16,7 @@ import { requireSshWorkspace, type Workspaces } from "./workspaces.ts"
 export interface ServersNeeds {
   readonly workspaces: Workspaces
   readonly localServer: Pick<LocalServer, "ensureLocalServer" | "stopServerWithOtherToken">
-  readonly sshWorkspaces: Pick<SshWorkspaceService, "server" | "fileSteps">
+  readonly sshWorkspaces: Pick<SshWorkspaceService, "server" | "fileSteps" | "mirrorSkills">
   readonly account: Pick<Account, "getVeltoToken" | "rejectToken">
   readonly broadcast: Push
   readonly writeDiagnostic: WriteDiagnostic
@@ -46,6 +46,7 @@ export function createServers(needs: ServersNeeds) {
   /** Makes the project's server see changed skill files, tells every page, and answers the project's skills. */
   async function refreshSkills(context: RequestContext, value: unknown, scope: Scope) {
     const { server, workspace, directory } = await openProject(context, value)
+    if (workspace.kind === "ssh") await sshWorkspaces.mirrorSkills(workspace.workspaceID)
     const skills = await activateSkills(server, { directory, scope }, writeDiagnostic)
     broadcast("skills:changed", { workspace, scope })
     return skills

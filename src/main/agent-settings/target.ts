@@ -1,0 +1,92 @@
+// What every settings operation works on, and its requests of the agent server: the configuration as the server has
+// resolved it, and making the server take a change.
+import { isPlainObject } from "@zodezidez/core/util/merge"
+import { requestConfirmation } from "../chat/client/answers.ts"
+import { fieldsOf, type Loose, recordOf, textOf } from "../chat/model/loose.ts"
+import {
+  type ConfigEdit,
+  type ConfigTarget,
+  canonicalConfigFiles,
+  configCandidates,
+  type Keys,
+  readConfigFiles,
+  readScopeFiles,
+  type ScopeFiles,
+  UNEDITABLE,
+  updateZodezIdezConfigValues,
+} from "../config-files/config-file.ts"
+import type { FileSteps } from "../config-files/file-steps.ts"
+import { diagnosticDirectoryFingerprint, type WriteDiagnostic } from "../diagnostics/record.ts"
+import { requestJson, type ServerAddress } from "../server/request.ts"
+
+/** A scope of a project, with the server and the file system of the machine on which the project lies. */
+export interface SettingsTarget extends ConfigTarget {
+  readonly server: ServerAddress
+  readonly files: FileSteps
+  readonly writeDiagnostic: WriteDiagnostic
+}
+
+const BAD_SETTINGS = "Сервер вернул некорректные настройки"
+
+/** Layers are merged and references resolved in it, so it may be shown in part, but never written to a file. */
+export async function getZodezIdezConfig({ server, scope, directory }: SettingsTarget): Promise<Loose> {
+  const answer = await (scope === "global"
+    ? requestJson(server, "/global/config")
+    : requestJson(server, "/config", { query: { directory } }))
+  const config = recordOf(answer)
+  if (!config) throw new Error(BAD_SETTINGS)
+  return config
+}
+
+/** A folder of the server's machine: the user's home, or where the server's own global files lie. */
+export async function serverFolder({ server, directory }: SettingsTarget, name: "home" | "config") {
+  const folder = textOf(fieldsOf(await requestJson(server, "/path", { query: { directory } }))[name])
+  if (!folder) throw new Error(BAD_SETTINGS)
+  return folder
+}
+
+/** The files of the scope, read for an edit. The server's global folder need not be the one that the host names. */
+export async function scopeFiles(target: SettingsTarget): Promise<ScopeFiles> {
+  const { files } = target
+  if (target.scope === "project") return readScopeFiles(files, target, UNEDITABLE)
+  const folder = await serverFolder(target, "config")
+  const own = ["config.json", ...canonicalConfigFiles].map((name) => files.path.join(folder, name))
+  const paths = new Set([...own, ...(await configCandidates(files, target))])
+  const stored = await readConfigFiles(files, [...paths], UNEDITABLE)
+  // The file that the server would patch.
+  return { stored, canonical: stored.findLast(({ path }) => own.includes(path))?.path ?? own.at(-1)! }
+}
+
+/** The server reads its files anew at the next request. */
+export async function disposeConfig({ server, scope, directory, writeDiagnostic }: SettingsTarget) {
+  if (scope === "global") {
+    writeDiagnostic({ event: "settings", code: "global-dispose-requested" })
+    const failure = "Сервер не подтвердил применение глобальных настроек"
+    await requestConfirmation(server, "/global/dispose", { method: "POST" }, failure)
+    return writeDiagnostic({ event: "settings", code: "global-dispose-completed" })
+  }
+  const record = { event: "settings", directoryFingerprint: diagnosticDirectoryFingerprint(directory) } as const
+  writeDiagnostic({ ...record, code: "project-dispose-requested" })
+  const failure = "Сервер не подтвердил применение настроек проекта"
+  await requestConfirmation(server, "/instance/dispose", { method: "POST", query: { directory } }, failure)
+  writeDiagnostic({ ...record, code: "project-dispose-completed" })
+}
+
+/** The leaves of a patch. A list is one leaf. */
+export const configEntries = (value: unknown, keys: Keys = []): ConfigEdit[] =>
+  isPlainObject(value)
+    ? Object.entries(value).flatMap(([key, inner]) => configEntries(inner, [...keys, key]))
+    : [{ keys, value }]
+
+export const configValuePatch = ({ keys, value }: ConfigEdit) =>
+  keys.reduceRight((inner, key) => ({ [key]: inner }), value)
+
+/** Sets values and leaves all others as they are. */
+export async function patchZodezIdezConfig(target: SettingsTarget, patch: Loose) {
+  if (target.scope === "global") {
+    await requestJson(target.server, "/global/config", { method: "PATCH", body: patch })
+    return
+  }
+  await updateZodezIdezConfigValues(target.files, target, configEntries(patch))
+  await disposeConfig(target)
+}

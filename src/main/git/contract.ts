@@ -1,0 +1,36 @@
+// The repository of one project, whether it lies on this machine or on an SSH host.
+import type {
+  GitBranchState,
+  GitChange,
+  GitCommitFileRef,
+  GitCommitPage,
+  GitFilePreview,
+  GitRemoteAccess,
+  GitRemoteState,
+  GitReview,
+  GitReviewFile,
+  GitReviewFileRef,
+} from "../../bridge/records/git.ts"
+
+export interface ProjectGit {
+  /** Empty outside a repository. */
+  review(): Promise<GitReview>
+  reviewFileDiff(file: GitReviewFileRef): Promise<GitReviewFile>
+  reviewFilePreview(file: GitReviewFileRef): Promise<GitFilePreview>
+  commitPage(offset: number): Promise<GitCommitPage>
+  commitFileDiff(file: GitCommitFileRef): Promise<GitReviewFile>
+  /** Nothing outside a repository. */
+  branches(): Promise<GitBranchState | undefined>
+
+  change(change: GitChange): Promise<void>
+  commit(message: string): Promise<void>
+  fetch(): Promise<void>
+  pull(): Promise<void>
+  push(): Promise<void>
+
+  remote(): Promise<GitRemoteState>
+  /** Takes an address that `gitRemoteUrl` has normalised. */
+  setRemote(url: string): Promise<GitRemoteState>
+  removeRemote(): Promise<GitRemoteState>
+  checkRemote(): Promise<GitRemoteAccess>
+}

@@ -1,0 +1,50 @@
+// Git on this machine.
+import { readFile, realpath, stat } from "node:fs/promises"
+import { join } from "node:path"
+import { complaint } from "@zodezidez/core/git/invocation"
+import { contains } from "@zodezidez/core/util/path"
+import { UNREADABLE_VERSION } from "./preview.ts"
+import { createProjectGit } from "./project-git.ts"
+import { type GitMachine, MAX_GIT_PREVIEW_SIZE } from "./repository.ts"
+import { runLocalGit } from "./runner.ts"
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  )
+
+export const localMachine: GitMachine = {
+  /** A start that fails becomes a failed command, as under a shell. The system gives one error for both reasons. */
+  async run(directory, args, options) {
+    try {
+      return await runLocalGit(directory, args, options)
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (code !== "ENOENT" && code !== "ENOTDIR") throw error
+      const reason = (await isFolder(directory)) ? "Git не установлен" : `cannot change to '${directory}'`
+      return { exitCode: 127, stdout: Buffer.alloc(0), stderr: Buffer.from(reason) }
+    }
+  },
+
+  async readWorkingFile(root, path) {
+    try {
+      const file = await realpath(join(root, path))
+      const entry = await stat(file)
+      if (!entry.isFile() || !contains(await realpath(root), file)) return undefined
+      return entry.size > MAX_GIT_PREVIEW_SIZE ? "too-large" : await readFile(file)
+    } catch {
+      // The user is told that the version cannot be read, whatever the reason.
+      return undefined
+    }
+  },
+
+  tooLargeMessage: UNREADABLE_VERSION,
+
+  failureMessage(action, result) {
+    const reason = result.isCutOff ? "вывод Git превышает 10 МБ" : complaint(result, "")
+    return reason ? `${action}: ${reason}` : action
+  },
+}
+
+export const localGit = (directory: string) => createProjectGit(localMachine, directory)

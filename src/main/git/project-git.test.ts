@@ -1,0 +1,212 @@
+import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { at, repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { describe, expect, test } from "vitest"
+import { localGit, localMachine } from "./local-git.ts"
+import { createProjectGit } from "./project-git.ts"
+import { addCommits } from "./testing/history.ts"
+
+const setUp = (files?: Parameters<typeof repository>[0]) => {
+  const repo = repository(files)
+  return { repo, git: localGit(repo.path) }
+}
+
+const withOrigin = () => {
+  const { repo, git } = setUp({ a: "1\n" })
+  const origin = at(temporaryFolder())
+  origin.git("init", "--bare")
+  repo.git("remote", "add", "origin", origin.path)
+  return { repo, git, origin }
+}
+
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le")
+
+describe("the review", () => {
+  test("lists each file in its sections, also from a subfolder", async () => {
+    const { repo } = setUp({ both: "1\n", gone: "x\n", old: "the same text\n", "sub/tab\tй": "1\n" })
+    repo.write({ both: "1\n2\n", binary: new Uint8Array([0, 1]) })
+    repo.git("mv", "old", "new")
+    repo.git("add", "both", "binary")
+    repo.write({ both: "3\n", " fresh": "a\n", "sub/tab\tй": "2\n" })
+    rmSync(join(repo.path, "gone"))
+
+    const review = await localGit(join(repo.path, "sub")).review()
+    const brief = (files: typeof review.staged) =>
+      files.map((it) => `${it.file}|${it.status} +${it.additions} -${it.deletions}${it.untracked ? " ?" : ""}`)
+    expect(brief(review.staged)).toEqual(["binary|added +0 -0", "both|modified +1 -0", "new|modified +0 -0"])
+    expect(brief(review.changes)).toEqual([
+      "both|modified +1 -2",
+      "gone|deleted +0 -1",
+      "sub/tab\tй|modified +1 -1",
+      " fresh|added +0 -0 ?",
+    ])
+    expect(review).toMatchObject({ hasUnpushedCommits: true, hasMoreCommits: false, commits: [{ subject: "first" }] })
+    expect(review.outgoing).toBeUndefined()
+  })
+
+  test.each([
+    ["a plain folder", () => temporaryFolder()],
+    ["a folder that is gone", () => join(temporaryFolder(), "gone")],
+  ])("of %s is empty, and changes are refused", async (_, folder) => {
+    const git = localGit(folder())
+    expect(await git.review()).toMatchObject({ staged: [], changes: [], commits: [], hasUnpushedCommits: false })
+    expect(await git.branches()).toBeUndefined()
+    expect(await git.remote()).toEqual({ isRepository: false })
+    await expect(git.commit("x")).rejects.toThrow("В выбранном проекте нет Git-репозитория")
+    await expect(git.push()).rejects.toThrow("В выбранном проекте нет Git-репозитория")
+  })
+
+  test("fails when Git refuses the repository, or its status is cut off", async () => {
+    const { repo, git } = setUp({ a: "" })
+    repo.write({ first: "", second: "" })
+    const run: typeof localMachine.run = (root, args) =>
+      localMachine.run(root, args, args[0] === "status" ? { maxBytes: 9 } : {})
+    await expect(createProjectGit({ ...localMachine, run }, repo.path).review()).rejects.toThrow("превышает")
+    repo.write({ ".git/config": "[broken" })
+    await expect(git.review()).rejects.toThrow("bad config")
+  })
+
+  test("tells a patch's headers from the file's own lines", async () => {
+    const { repo, git } = setUp({ "a.sql": "-- x\nkept\n" })
+    repo.write({ "a.sql": "kept\n++ y\nnew file mode 100644\n", fresh: "1\n2\n" })
+    const counts = { additions: 2, deletions: 1, status: "modified" }
+    expect(await git.reviewFileDiff({ path: "a.sql", section: "changes" })).toMatchObject(counts)
+    expect(await git.reviewFileDiff({ path: "a.sql", section: "staged" })).toMatchObject({ patch: "" })
+    expect(await git.reviewFileDiff({ path: "fresh", section: "changes" })).toMatchObject({ additions: 2 })
+    repo.git("add", ".")
+    repo.git("commit", "-m", "second")
+    const commitID = repo.git("rev-parse", "HEAD")
+    expect(await git.commitFileDiff({ commitID, path: "a.sql" })).toMatchObject(counts)
+    expect(await git.commitFileDiff({ commitID, path: "fresh" })).toMatchObject({ status: "added" })
+  })
+
+  test("previews UTF-16 from the index and from the working tree, and nothing outside", async () => {
+    const { repo, git } = setUp({ gone: "x" })
+    repo.write({ text: utf16("один") })
+    repo.git("add", "text")
+    repo.write({ text: utf16("два"), plain: "ab", half: utf16("\uD800") })
+    rmSync(join(repo.path, "gone"))
+    symlinkSync(join(temporaryFolder({ secret: utf16("тайна") }), "secret"), join(repo.path, "link"))
+
+    expect(await git.reviewFilePreview({ path: "text", section: "staged" })).toMatchObject({ content: "один" })
+    for (const [path, answer] of Object.entries({
+      text: { content: "два" },
+      plain: { message: "Git не может показать текстовую версию этого файла" },
+      half: { message: "Git не может показать текстовую версию этого файла" },
+      gone: { message: "Удалённый файл нельзя показать" },
+      link: { message: "Не удалось прочитать версию файла" },
+      other: { message: "Изменение больше не доступно" },
+    })) {
+      expect(await git.reviewFilePreview({ path, section: "changes" }), path).toMatchObject(answer)
+    }
+  })
+})
+
+describe("the history", () => {
+  test("goes on behind a commit without a subject", async () => {
+    const { repo, git } = setUp()
+    addCommits(repo.path, 101, (index) => (index === 50 ? "" : `commit ${index}`))
+    const [first, exact] = await Promise.all([git.commitPage(0), git.commitPage(1)])
+    expect([first.commits.length, first.hasMore]).toEqual([99, true])
+    expect([exact.commits.length, exact.hasMore]).toEqual([99, false])
+  })
+
+  test("keeps a commit whole whatever its message and its tags hold", async () => {
+    const { repo, git } = setUp({ a: "" })
+    const parent = repo.git("rev-parse", "HEAD")
+    repo.write({ b: "", "й c": "" })
+    repo.git("add", ".")
+    repo.git("commit", "-m", "subject\n\n\x1ebody")
+    repo.git("tag", "v1,2")
+    expect((await git.commitPage(0)).commits[0]).toEqual({
+      id: repo.git("rev-parse", "HEAD"),
+      parents: [parent],
+      subject: "subject",
+      body: "\x1ebody\n",
+      author: "Test",
+      date: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
+      refs: [`HEAD -> ${repo.git("branch", "--show-current")}`, "tag: v1,2"],
+      files: ["b", "й c"],
+    })
+  })
+})
+
+describe("changes", () => {
+  test("a list is staged and unstaged literally, also before the first commit", async () => {
+    const { repo, git } = setUp()
+    repo.write({ "*": "", "-n": "", "a\nb": "", other: "" })
+    const staged = async () => (await git.review()).staged.map(({ file }) => file)
+    await git.change({ action: "stage", path: ["*", "-n", "a\nb"] })
+    expect(await staged()).toEqual(["*", "-n", "a\nb"])
+    await git.change({ action: "unstage", path: "*" })
+    await git.change({ action: "unstage", path: ["a\nb"] })
+    await git.change({ action: "unstage", path: [] })
+    expect(await staged()).toEqual(["-n"])
+  })
+
+  test("discarding takes the named file only, and fails for what Git leaves", async () => {
+    const { repo, git } = setUp({ a: "" })
+    repo.write({ "*": "", kept: "" })
+    await git.change({ action: "discard", path: "*", untracked: true })
+    expect(["*", "kept"].map((name) => existsSync(join(repo.path, name)))).toEqual([false, true])
+
+    mkdirSync(join(repo.path, "nested"))
+    repo.git("init", "nested")
+    await expect(git.change({ action: "discard", path: "nested/", untracked: true })).rejects.toThrow("вложенный")
+  })
+
+  test("a commit of nothing fails with Git's words", async () => {
+    await expect(setUp({ a: "" }).git.commit("x")).rejects.toThrow(
+      /^Не удалось создать Git-коммит: .*nothing to commit/s,
+    )
+  })
+})
+
+describe("branches and pushing", () => {
+  test("a branch named like a tag is a branch, and is pushed", async () => {
+    const { repo, git, origin } = withOrigin()
+    repo.git("branch", "-m", "v1")
+    repo.git("tag", "v1")
+    repo.git("config", "branch.v1.remote", "lost")
+    repo.write({ a: "2\n", "new/1": "", "new/2": "" })
+    expect(await git.branches()).toEqual({ branches: ["v1"], current: "v1", dirty: true, dirtyCount: 3 })
+    expect(await git.remote()).toEqual({ isRepository: true })
+    await git.push()
+    expect(origin.git("for-each-ref", "--format=%(refname)")).toBe("refs/heads/v1")
+
+    repo.git("commit", "-am", "second")
+    expect((await git.review()).outgoing).toMatchObject({ upstream: "origin/v1", commits: [{ subject: "second" }] })
+  })
+
+  test("an upstream that was deleted is none, and pushing sets it again", async () => {
+    const { repo, git, origin } = withOrigin()
+    repo.git("switch", "-c", "topic")
+    await git.push()
+    origin.git("branch", "-D", "topic")
+    await git.fetch()
+    const review = await git.review()
+    expect([review.outgoing, review.hasUnpushedCommits]).toEqual([undefined, true])
+    await git.push()
+    expect((await git.review()).hasUnpushedCommits).toBe(false)
+  })
+
+  test("pulling only goes forward", async () => {
+    const { repo, git } = withOrigin()
+    repo.git("commit", "--allow-empty", "-m", "second")
+    await git.push()
+    repo.git("reset", "--hard", "HEAD~")
+    await git.pull()
+    expect(repo.git("log", "-1", "--format=%s")).toBe("second")
+    repo.git("commit", "--amend", "--allow-empty", "-m", "other")
+    await expect(git.pull()).rejects.toThrow("Не удалось получить изменения из удалённого Git-репозитория: ")
+  })
+
+  test("there is nothing to push to without a remote or a branch", async () => {
+    expect(await setUp().git.branches()).toBeUndefined()
+    const { repo, git } = setUp({ a: "" })
+    await expect(git.push()).rejects.toThrow("Настройте удалённый Git-репозиторий")
+    repo.git("checkout", "--detach")
+    await expect(git.push()).rejects.toThrow("Нельзя отправить detached HEAD")
+    expect(await git.branches()).toMatchObject({ current: repo.git("rev-parse", "--short", "HEAD"), detached: true })
+  })
+})

@@ -1,0 +1,12 @@
+// A running shell, in a local pseudo-terminal or on an SSH host.
+
+export interface Terminal {
+  write(text: string): void
+  resize(columns: number, rows: number): void
+  /** Holds the output back, and with it the shell, while the page catches up. */
+  pause(): void
+  resume(): void
+  kill(): void
+  onData(listener: (text: string) => void): void
+  onExit(listener: (exit: { exitCode: number }) => void): void
+}

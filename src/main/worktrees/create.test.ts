@@ -1,0 +1,38 @@
+import { once } from "node:events"
+import { createServer, type ServerResponse } from "node:http"
+import type { AddressInfo } from "node:net"
+import { expect, onTestFinished, test } from "vitest"
+import { createGitWorktreeAndWait } from "./create.ts"
+
+const frame = (directory: string, type: string, properties = {}) =>
+  `data: ${JSON.stringify({ directory, payload: { type, properties } })}\n\n`
+
+/** The server acts on its event stream before it answers the request. */
+async function create(act: (stream: ServerResponse) => unknown, timeout?: number) {
+  let stream: ServerResponse
+  const server = createServer(({ url }, response) => {
+    if (url === "/global/event") {
+      stream = response
+      return void response.write(": open\n\n")
+    }
+    act(stream)
+    response.end(JSON.stringify({ directory: "/trees/a/", name: "a" }))
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => server.close().closeAllConnections())
+  await once(server, "listening")
+  const address = { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, username: "u", password: "p" }
+  return createGitWorktreeAndWait(address, { directory: "/project", name: "a" }, timeout)
+}
+
+test("its own outcome counts, also when it comes early", async () => {
+  const frames = frame("/trees/b", "worktree.failed", { message: "other" }) + frame("/trees/a", "worktree.ready")
+  expect(await create((stream) => stream.write(frames))).toEqual({ directory: "/trees/a", name: "a" })
+})
+
+test("a failure, the stream's end and the time limit each end the wait", async () => {
+  const failing = (message: string) => (stream: ServerResponse) =>
+    stream.write(frame("/trees/a", "worktree.failed", { message }))
+  await expect(create(failing("disk full"))).rejects.toThrow("disk full")
+  await expect(create((stream) => stream.end())).rejects.toThrow("завершился до подготовки рабочей копии")
+  await expect(create(failing(" "), 200)).rejects.toThrow("слишком долго подготавливается")
+})

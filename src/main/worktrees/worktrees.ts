@@ -1,0 +1,83 @@
+// The worktrees of local projects. The agent server makes, resets and removes them; the host first lets go of
+// everything that runs inside one.
+import type { GitWorktree, GitWorktreeList } from "../../bridge/records/git.ts"
+import { disposeProjectInstance } from "../chat/client/instances.ts"
+import {
+  type CreatedWorktree,
+  getProjectWorktree,
+  removeGitWorktree,
+  resetGitWorktree,
+} from "../chat/client/projects.ts"
+import { archiveGitWorktreeSessions, listActiveGitWorktreeSessions } from "../chat/client/sessions.ts"
+import type { WriteDiagnostic } from "../diagnostics/record.ts"
+import { listGitWorktrees, type Worktree } from "../git/worktree-list.ts"
+import type { ServerAddress } from "../server/request.ts"
+import type { Terminals } from "../terminals/terminals.ts"
+import { canonicalDirectory } from "../util/canonical-directory.ts"
+import { createGitWorktreeAndWait } from "./create.ts"
+
+const workspaceAt = (directory: string) => ({ kind: "local", directory }) as const
+
+const withWorkspace = (worktree: Worktree): GitWorktree => ({ ...worktree, workspace: workspaceAt(worktree.directory) })
+
+async function assertManagedGitWorktree(server: ServerAddress, requested: string) {
+  const [directory, project] = await Promise.all([canonicalDirectory(requested), getProjectWorktree(server, requested)])
+  const list = await listGitWorktrees(requested, project)
+  const worktree = list?.worktrees.find((linked) => linked.directory === directory)
+  if (!list || !worktree) throw new Error("Можно изменить только подключённую рабочую копию Git")
+  if (worktree.locked) throw new Error("Нельзя изменить заблокированную рабочую копию Git")
+  if (worktree.prunable) throw new Error("Нельзя изменить устаревшую рабочую копию Git")
+  return { directory, primaryDirectory: list.primary.directory }
+}
+
+export type Worktrees = ReturnType<typeof createWorktrees>
+
+export function createWorktrees(needs: { terminals: Pick<Terminals, "killWithin">; writeDiagnostic: WriteDiagnostic }) {
+  const creations = new Map<string, Promise<CreatedWorktree>>()
+
+  async function release(server: ServerAddress, directory: string) {
+    await needs.terminals.killWithin(directory)
+    await disposeProjectInstance(server, directory, needs.writeDiagnostic).catch((error) =>
+      console.error("Не удалось освободить рабочую копию", error),
+    )
+  }
+
+  return {
+    async list(server: ServerAddress, directory: string): Promise<GitWorktreeList | undefined> {
+      // Without the server's name for the primary worktree, Git's own serves.
+      const project = await getProjectWorktree(server, directory).catch(() => undefined)
+      const list = await listGitWorktrees(directory, project)
+      if (!list) return undefined
+      return {
+        primary: withWorkspace(list.primary),
+        worktrees: list.worktrees.map(withWorkspace),
+        currentWorkspace: workspaceAt(list.currentDirectory),
+      }
+    },
+
+    /** Equal requests that overlap share one worktree. */
+    async create(server: ServerAddress, directory: string, name: string): Promise<GitWorktree> {
+      const key = [server.url, await canonicalDirectory(directory), name].join("\0")
+      const creation =
+        creations.get(key) ?? createGitWorktreeAndWait(server, { directory, name }).finally(() => creations.delete(key))
+      creations.set(key, creation)
+      return withWorkspace(await creation)
+    },
+
+    async remove(server: ServerAddress, requested: string) {
+      const { directory, primaryDirectory } = await assertManagedGitWorktree(server, requested)
+      await release(server, directory)
+      return removeGitWorktree(server, directory, primaryDirectory)
+    },
+
+    async reset(server: ServerAddress, requested: string) {
+      const { directory } = await assertManagedGitWorktree(server, requested)
+      // Chats that stay listed do no harm, so they don't hold the reset up.
+      const chats = await listActiveGitWorktreeSessions(server, directory).catch(() => [])
+      await release(server, directory)
+      const answer = await resetGitWorktree(server, requested)
+      await archiveGitWorktreeSessions(server, directory, chats)
+      return answer
+    },
+  }
+}

@@ -55,7 +55,6 @@ export interface HostCalls {
   /** The view waits on `about:blank#<name>`. Answers its id. */
   attachView(name: string, options: EmbeddedViewOptions): number
   loadInView(id: number, url: string): void
-  reloadView(id: number, ignoreCache: boolean): void
   evaluateInView(id: number, expression: string): unknown
   sendToView(id: number, name: string, args: unknown[]): void
   openViewDevTools(id: number): void

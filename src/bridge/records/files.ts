@@ -3,6 +3,9 @@ import type { StagedDocument } from "./chat.ts"
 import type { Bytes, Ready, Unavailable } from "./common.ts"
 import type { WorkspaceRequest } from "./workspace.ts"
 
+/** No larger file is opened or imported. */
+export const MAX_FILE_SIZE = 500 * 1024 * 1024
+
 export interface ProjectFileEntry {
   name: string
   path: string

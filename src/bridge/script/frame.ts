@@ -13,6 +13,7 @@ export interface Frame extends HTMLElement {
   src: string
   back(): Promise<unknown>
   forward(): Promise<unknown>
+  reload(): void
   canGoBack(): Promise<boolean>
   canGoForward(): Promise<boolean>
   getZoom(): Promise<number>

@@ -63,7 +63,12 @@ export function createViews(host: () => Host) {
           canGoForward: await frame.canGoForward(),
           zoomFactor: await frame.getZoom(),
         })),
-      reload: ({ ignoreCache = false } = {}) => whenAttached((id) => host().call("reloadView", id, ignoreCache)),
+      // Not through the host: the DevTools command for it reloads the whole window, whichever view it is sent to.
+      reload: ({ ignoreCache = false } = {}) =>
+        whenAttached(async () => {
+          if (ignoreCache) await frame.clearData({ since: 0 }, { cache: true })
+          frame.reload()
+        }),
       setZoom: (factor) => whenAttached(() => frame.setZoom(factor)),
       async find(text) {
         const restart = text === searched ? "" : "getSelection().removeAllRanges(), "

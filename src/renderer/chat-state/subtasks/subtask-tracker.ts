@@ -113,7 +113,8 @@ export class SubtaskTracker {
       child.statusRevision++
       return true
     }
-    if (event.type === "assistant-delta" && event.partType !== "text" && event.partType !== "reasoning") return true
+    // A text part starts empty and so is never announced: its deltas come without a type.
+    if (event.type === "assistant-delta" && !["text", "reasoning"].includes(event.partType ?? "text")) return true
     if (!held.recorded) this.#overlay.apply(event)
     held.recorded = true
 

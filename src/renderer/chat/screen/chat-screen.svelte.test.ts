@@ -1,0 +1,49 @@
+import "../../testing/styles.ts"
+import { expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { render } from "vitest-browser-svelte"
+import { startApp } from "../../testing/app.ts"
+import { chatInfo, createDesktop, permissionRequest, workspace } from "../../testing/desktop.ts"
+import ChatScreen from "./chat-screen.svelte"
+
+async function showEmptyChat() {
+  const desktop = createDesktop({ chats: [chatInfo("a")] })
+  const chat = await startApp(desktop, { open: "a" })
+  return { desktop, screen: await render(ChatScreen, { chat }) }
+}
+
+const input = page.getByRole("textbox", { name: "Сообщение" })
+const logo = page.getByRole("img", { name: "Velto" })
+
+test("the first prompt replaces the logo by the transcript, and the caret stays in the composer", async () => {
+  await showEmptyChat()
+  await expect.element(logo).toBeVisible()
+  await input.fill("Привет")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("log").getByText("Привет")).toBeVisible()
+  await expect.element(logo).not.toBeInTheDocument()
+  await expect.element(input).toHaveFocus()
+})
+
+test("a chat without messages shows a permission that waits", async () => {
+  const { desktop } = await showEmptyChat()
+  desktop.agent("a").askPermission(permissionRequest("p", "a"))
+  await expect.element(page.getByRole("button", { name: "Отклонить" })).toBeVisible()
+})
+
+test("only a request for the main view's own chat focuses its composer", async () => {
+  const { screen } = await showEmptyChat()
+  const request = (view: "main" | "side", sessionID: string, nonce: number) =>
+    screen.rerender({ focusChatRequest: { view, session: { workspace, sessionID }, nonce, highlight: false } })
+
+  for (const [view, sessionID, nonce] of [
+    ["side", "a", 1],
+    ["main", "b", 2],
+  ] as const) {
+    await request(view, sessionID, nonce)
+    await new Promise(requestAnimationFrame)
+    expect(document.activeElement).toBe(document.body)
+  }
+  await request("main", "a", 3)
+  await expect.element(input).toHaveFocus()
+})

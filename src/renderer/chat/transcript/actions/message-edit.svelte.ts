@@ -1,0 +1,82 @@
+// Rewriting a sent prompt: which row has the editor, and the edit that waits for its confirmation.
+import type { PromptAttachment } from "../../../../bridge/records/chat.ts"
+import type { EditMode } from "../../../chat-state/session/edit-message.ts"
+import type { ChatViewProps } from "../chat-view-props.ts"
+import type { Row } from "../rows/rows.ts"
+import { editorAttachmentsOf } from "../rows/user-content.ts"
+
+export interface EditedMessage {
+  messageID: string
+  text: string
+  attachments: PromptAttachment[]
+}
+
+export class MessageEdit {
+  /** What the open editor started with. */
+  editor = $state.raw<EditedMessage>()
+  pending = $state.raw<EditedMessage>()
+  #inFlight = $state(false)
+  readonly #view: () => ChatViewProps
+
+  constructor(view: () => ChatViewProps) {
+    this.#view = view
+  }
+
+  get busy() {
+    return this.#inFlight || !!this.#view().reverting
+  }
+
+  /** Absent when no editor is open, or its message is gone. */
+  get message() {
+    return this.editor && this.#find(this.editor.messageID)
+  }
+
+  get #allowed() {
+    const { editMessage, running, reverting } = this.#view()
+    return !!editMessage && !running && !reverting
+  }
+
+  canEdit = (row: Row) => this.#allowed && row.role === "user" && row.source !== "admitted"
+
+  open = (row: Row) => {
+    if (this.canEdit(row)) this.editor = { messageID: row.id, text: row.text, attachments: editorAttachmentsOf(row) }
+  }
+
+  close = () => {
+    this.editor = undefined
+    this.pending = undefined
+  }
+
+  submit = (text: string, attachments: PromptAttachment[]) => {
+    if (this.editor && this.#allowed) this.pending = { messageID: this.editor.messageID, text, attachments }
+  }
+
+  cancelEditor = () => {
+    if (!this.#inFlight) this.close()
+  }
+
+  cancelConfirmation = () => {
+    if (!this.#inFlight) this.pending = undefined
+  }
+
+  confirm = async (mode: EditMode) => {
+    const edit = this.pending
+    const { editMessage } = this.#view()
+    if (this.#inFlight || !edit || !editMessage) return
+    this.#inFlight = true
+    this.close()
+    try {
+      const sent = await editMessage(edit.messageID, edit.text, edit.attachments, mode)
+      // When the message is gone the chat has kept the text, in the transcript or in the draft.
+      if (sent || !this.#find(edit.messageID)) return
+      this.editor = edit
+      this.pending = edit
+    } finally {
+      this.#inFlight = false
+    }
+  }
+
+  #find(messageID: string) {
+    return this.#view().messages?.find(({ id }) => id === messageID)
+  }
+}

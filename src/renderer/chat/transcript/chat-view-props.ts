@@ -1,0 +1,54 @@
+// The properties of `ChatView`. An absent callback takes its feature away.
+import type {
+  ContextUsage,
+  PermissionRequest,
+  PromptAttachment,
+  QuestionRequest,
+} from "../../../bridge/records/chat.ts"
+import type { PresentedMessage } from "../../chat-state/presented-message.ts"
+import type { EditMode } from "../../chat-state/session/edit-message.ts"
+import type { OpenFile, OpenImage, ReplyToPermission } from "../blocks/callbacks.ts"
+import type { ModelChoices } from "./model-choices.ts"
+
+/** Both answer whether they did their work, and have reported the reason when not. */
+export type RevertLastTurn = (messageID: string) => Promise<boolean>
+export type EditMessage = (
+  messageID: string,
+  text: string,
+  attachments: PromptAttachment[],
+  mode: EditMode,
+) => Promise<boolean>
+
+/** The model choices and the context usage are for the message editor. */
+export interface ChatViewProps extends Partial<ModelChoices> {
+  messages?: readonly PresentedMessage[]
+  title?: string
+  /** Pixels kept free at the sides of the title bar, for the window's buttons. */
+  headerInsetLeft?: number
+  headerInsetRight?: number
+  sessionID?: string
+  /** The view goes back to its end when this changes. */
+  sessionKey?: string
+  opening?: boolean
+  running?: boolean
+  reverting?: boolean
+  awaitingPermission?: boolean
+  awaitingInteraction?: boolean
+  pendingQuestions?: readonly QuestionRequest[]
+  pendingPermissions?: readonly PermissionRequest[]
+  replyingPermissionIDs?: readonly string[]
+  canRevert?: boolean
+  canResumeTask?: boolean
+  hasOlderMessages?: boolean
+  loadingOlderMessages?: boolean
+  contextUsage?: ContextUsage
+  searchScope?: "main" | "side"
+  revertLastTurn?: RevertLastTurn
+  editMessage?: EditMessage
+  loadOlderMessages?: () => Promise<unknown>
+  resumeTask?: () => void
+  replyToPermission?: ReplyToPermission
+  openFile?: OpenFile
+  openImage?: OpenImage
+  openLink?: (url: string) => void
+}

@@ -1,0 +1,131 @@
+import { describe, expect, test } from "vitest"
+import {
+  assistantMessage,
+  compactionBlock,
+  permissionRequest,
+  questionRequest,
+  reasoningBlock,
+  taskBlock,
+  toolBlock,
+  userMessage,
+} from "../../../testing/records.ts"
+import { writeFileContextBlocks } from "../../file-context/file-context.ts"
+import { findSearchMatches } from "../search/matches.ts"
+import {
+  appendPendingInteractionRows,
+  isRenderableRow,
+  mergeAssistantRuns,
+  type Row,
+  revertTargetMessageID,
+} from "./rows.ts"
+import { editorAttachmentsOf, userContentOf } from "./user-content.ts"
+
+const ids = (rows: readonly Row[]) => rows.map(({ id }) => id)
+const prompt = userMessage("u", "Привет")
+
+describe("the answers of a turn", () => {
+  const [a, b, c] = [assistantMessage("a", "Раз \n"), assistantMessage("b", ""), assistantMessage("c", " два")]
+
+  test("are one row, which a prompt or a compaction ends", () => {
+    const [, row] = mergeAssistantRuns([prompt, a, b, { ...c, pending: true }])
+    expect(row).toMatchObject({
+      id: "a",
+      text: "Раз\n\nдва",
+      pending: true,
+      blocks: [a, b, c].flatMap((m) => m.blocks),
+    })
+    const compaction = assistantMessage("k", [compactionBlock("k1")])
+    expect(ids(mergeAssistantRuns([a, compaction, b, prompt, c]))).toEqual(["a", "k", "b", "u", "c"])
+  })
+
+  test("stay the same row until one of them changes", () => {
+    const [row] = mergeAssistantRuns([a, b, prompt])
+    expect(mergeAssistantRuns([a, b, prompt, c])[0]).toBe(row)
+    expect(mergeAssistantRuns([a, { ...b, text: "Ещё" }])[0]?.text).toBe("Раз\n\nЕщё")
+  })
+
+  test("have no row while they show nothing", () => {
+    expect([prompt, a, b, assistantMessage("t", [toolBlock("t1", "todowrite")])].filter(isRenderableRow)).toEqual([
+      prompt,
+      a,
+    ])
+  })
+
+  test("can be reverted once they are finished", () => {
+    const chats = [[prompt, a, b], [prompt, { ...a, pending: true }], [prompt, a, userMessage("v", "?")], [a]]
+    expect(chats.map(revertTargetMessageID)).toEqual(["u", undefined, undefined, undefined])
+  })
+})
+
+test("a waiting request gets a row unless a tool call or a sub-agent's card shows it", () => {
+  const nested = taskBlock("task", "", {
+    subtask: { sessionID: "child", background: false, activity: [taskBlock("inner", "grandchild")] },
+  })
+  const rows = [assistantMessage("a", [toolBlock("t", "bash", { callID: "call" }), nested])]
+  const tool = { messageID: "a", callID: "call" }
+  const permissions = [
+    permissionRequest("own", "main", { tool }),
+    permissionRequest("deep", "grandchild"),
+    permissionRequest("foreign", "other", { tool }),
+    permissionRequest("bare", "main"),
+  ]
+  expect(ids(appendPendingInteractionRows(rows, "main", [questionRequest("q", "main")], permissions))).toEqual([
+    "a",
+    "pending-interaction:question:q",
+    "pending-interaction:permission:foreign",
+    "pending-interaction:permission:bare",
+  ])
+})
+
+describe("a prompt", () => {
+  const context = { kind: "file", path: "a.ts", content: "// Комментарий: из файла", language: "ts" } as const
+  const block = writeFileContextBlocks([context])
+
+  test("shows its files as contexts, not as text", () => {
+    expect(userContentOf(userMessage("u", `Смотри\n\n${block}`))).toMatchObject({
+      text: "Смотри",
+      blocks: [{ text: "Смотри" }],
+      contexts: [context],
+      comment: undefined,
+    })
+  })
+
+  test("hides its annotation note, whose comment holds nothing of the files behind it", () => {
+    const note = "Комментарий к элементу в браузере:\nURL: http://localhost\nКомментарий: Крупнее"
+    expect(userContentOf(userMessage("u", `Поправь\n\n${note}\n\n${block}`))).toMatchObject({
+      blocks: [{ text: "Поправь" }],
+      contexts: [],
+      comment: "Крупнее",
+    })
+  })
+
+  test("takes only its inline pictures into the editor", () => {
+    const picture = {
+      id: "i",
+      type: "image",
+      mime: "image/jpeg",
+      filename: "a.jpg",
+      url: "data:image/jpeg;base64,AAAAAA==",
+    } as const
+    const pdf = {
+      id: "p",
+      type: "file",
+      mime: "application/pdf",
+      filename: "a.pdf",
+      url: "data:application/pdf;base64,AA",
+    } as const
+    expect(editorAttachmentsOf(userMessage("u", [picture, { ...picture, url: "https://a.test/a.jpg" }, pdf]))).toEqual([
+      { name: "a.jpg", mime: "image/jpeg", dataUrl: picture.url, size: 4 },
+    ])
+  })
+})
+
+test("the search counts each row whose text holds the query, in any case, but no reasoning or tool output", () => {
+  const steps = assistantMessage("s", [reasoningBlock("r", "ёлка"), toolBlock("t", "bash", { output: "ёлка" })])
+  const rows = [userMessage("u", "Ёлка и ёлка"), steps, assistantMessage("a", "Под ЁЛКАМИ")]
+  expect(findSearchMatches(rows, " ёлКА ")).toEqual([
+    { index: 0, messageID: "u" },
+    { index: 2, messageID: "a" },
+  ])
+  expect(findSearchMatches(rows, " ")).toEqual([])
+})

@@ -1,0 +1,54 @@
+/** The light, dark or system choice of the whole app, and how it reaches the document. */
+import { PersistedValue } from "../../state/persisted.svelte.ts"
+import { parseThemeSelection, THEME_KEY, type ThemeSelection, type ThemeVariant } from "./theme-selection.ts"
+
+const darkQuery = () => globalThis.matchMedia?.("(prefers-color-scheme: dark)")
+
+export function systemPrefersDark(): boolean {
+  return darkQuery()?.matches ?? true
+}
+
+let systemIsDark = $state(systemPrefersDark())
+
+class ThemeStore {
+  #selection = new PersistedValue<ThemeSelection>(THEME_KEY, "system", parseThemeSelection)
+
+  readonly resolved: ThemeVariant = $derived.by(() => {
+    if (this.selected !== "system") return this.selected
+    return systemIsDark ? "dark" : "light"
+  })
+
+  get selected(): ThemeSelection {
+    return this.#selection.value
+  }
+
+  /** The variant that the highlighter falls back to. */
+  get code(): ThemeVariant {
+    return this.resolved
+  }
+
+  set = (selection: ThemeSelection): void => {
+    this.#selection.value = selection
+  }
+}
+
+export const themeStore = new ThemeStore()
+
+export function applyTheme(): void {
+  if (typeof document === "undefined") return
+  const root = document.documentElement
+  root.classList.toggle("dark", themeStore.resolved === "dark")
+  root.style.colorScheme = themeStore.resolved
+}
+
+/** Follows the system's preference until the returned function is called. */
+export function watchSystemColorScheme(): (() => void) | undefined {
+  const query = darkQuery()
+  if (!query) return undefined
+  const read = () => {
+    systemIsDark = query.matches
+  }
+  read()
+  query.addEventListener("change", read)
+  return () => query.removeEventListener("change", read)
+}

@@ -1,0 +1,149 @@
+import { describe, expect, it } from "vitest"
+import { type Locator, page, userEvent } from "vitest/browser"
+import { shownToasts } from "../../testing/app.ts"
+import { axeViolations } from "../../testing/axe.ts"
+import { chatInfo, chatProject, failWith, userMessage } from "../../testing/desktop.ts"
+import { button, chatRow, openWindow, sidebar } from "../../testing/window.ts"
+
+const chats = (...ids: string[]) => ({ chats: ids.map((id) => chatInfo(id)) })
+const expectCurrent = (title: string) => expect.element(chatRow(title)).toHaveAttribute("aria-current", "page")
+
+async function chooseInMenu(row: Locator, entry: string) {
+  await row.click({ button: "right" })
+  await page.getByRole("menuitem", { name: entry }).click()
+}
+
+describe("the history", () => {
+  it("goes back past a deleted chat, to the draft, and forward again", async () => {
+    await openWindow(chats("a", "b", "c"))
+    for (const id of "abc") await chatRow(`Чат ${id}`).click()
+    await chooseInMenu(chatRow("Чат b"), "Удалить чат")
+    await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
+    await expect.element(chatRow("Чат b")).not.toBeInTheDocument()
+
+    await button("Назад").click()
+    await expectCurrent("Чат a")
+    await button("Назад").click()
+    await expectCurrent("Новый чат$")
+    await expect.element(button("Назад")).toBeDisabled()
+    await button("Вперёд").click()
+    await expectCurrent("Чат a")
+  })
+
+  it("follows Alt+Left, except in a text field", async () => {
+    await openWindow(chats("a", "b"))
+    for (const id of "ab") await chatRow(`Чат ${id}`).click()
+    const press = { key: "ArrowLeft", code: "ArrowLeft", altKey: true, bubbles: true, cancelable: true }
+    await button("Поиск").click()
+    for (const target of [page.getByPlaceholder("Поиск чатов").element(), document.body]) {
+      target.dispatchEvent(new KeyboardEvent("keydown", press))
+    }
+    await expectCurrent("Чат a")
+  })
+})
+
+describe("asking for a chat", () => {
+  it("opens it when a notification is clicked before the start-up has ended", async () => {
+    const started = Promise.withResolvers<string>()
+    const desktop = await openWindow(chats("a"), { getDefaultDirectory: () => started.promise })
+    await expect.element(sidebar).toBeVisible()
+    desktop.emit("onNotificationChatRequested", chatInfo("a"))
+    started.resolve("/elsewhere")
+    await expectCurrent("Чат a")
+  })
+
+  it("loads the open chat again when its history had failed, and only then", async () => {
+    const histories = { a: [userMessage("u", "Привет")] }
+    const desktop = await openWindow({ ...chats("a"), histories }, { listMessages: failWith("Сервер занят") })
+    await chatRow("Чат a").click()
+    await expect.poll(shownToasts).toEqual(["Сервер занят"])
+    desktop.script({ listMessages: desktop.standard.listMessages })
+    await chatRow("Чат a").click()
+    await chatRow("Чат a").click()
+    expect(desktop.calls("listMessages")).toHaveLength(2)
+  })
+
+  it("finds it by the search, also outside the listed projects", async () => {
+    const desktop = await openWindow({ chats: [chatInfo("a"), chatInfo("b", { title: "Ёлка", directory: "/gone" })] })
+    await button("Поиск").click()
+    await page.getByPlaceholder("Поиск чатов").fill(" ёл")
+    await page
+      .getByRole("dialog", { name: "Поиск чатов" })
+      .getByRole("button", { name: /Ёлка|Чат/ })
+      .click()
+    await expect.poll(() => desktop.calls("listMessages")).toMatchObject([[{ sessionID: "b" }]])
+  })
+})
+
+describe("the sidebar", () => {
+  it("shows five chats and the rest on request, and remembers a folded project", async () => {
+    await openWindow(chats(..."abcdef"))
+    await expect.element(chatRow("Чат e")).toBeVisible()
+    await expect.element(chatRow("Чат f")).not.toBeInTheDocument()
+    await button("Показать ещё (1)").click()
+    await chatRow("Чат f").click()
+    expect(await axeViolations(sidebar.element())).toEqual([])
+    await button("Свернуть чаты проекта «shop»").click()
+    await expect.poll(() => localStorage.getItem("velto.sidebar.collapsedProjects.v2")).toContain("/home/anna/shop")
+  })
+
+  it("renames a chat only for a new title that was not given up", async () => {
+    const desktop = await openWindow(chats("a"))
+    for (const keys of ["Другое{Escape}", " Чат a {Enter}", "  {Tab}", " Новое {Enter}"]) {
+      await chooseInMenu(chatRow("Чат a"), "Переименовать")
+      await expect.element(sidebar.getByRole("textbox")).toHaveFocus()
+      await userEvent.keyboard(keys)
+    }
+    await expect.element(chatRow("Новое")).toHaveFocus()
+    expect(desktop.calls("renameChat").map(([, title]) => title)).toEqual(["Новое"])
+  })
+
+  it("hides a project only after the confirmation, and keeps its pinned chat", async () => {
+    await openWindow(chats("a", "b"))
+    await chooseInMenu(chatRow("Чат a"), "Закрепить чат")
+    await chooseInMenu(chatRow("shop"), "Удалить проект")
+    await expect.element(page.getByText("Проектов нет")).not.toBeInTheDocument()
+    await button("Скрыть проект").click()
+    await expect.element(page.getByText("Проектов нет")).toBeVisible()
+    await expect.element(page.getByRole("region", { name: "Закреплённые" })).toHaveTextContent("Закреплённые Чат a")
+  })
+
+  it("asks for an SSH project's status once, and connects it again on request", async () => {
+    const projects = [chatProject("/srv/api", { workspace: { kind: "ssh", workspaceID: "w1" } })]
+    const desktop = await openWindow(
+      { projects },
+      { getSshWorkspaceStatus: failWith("down"), reconnectSshWorkspace: failWith("down") },
+    )
+    const reconnect = button("Восстановить SSH-подключение к проекту «api»")
+    await reconnect.click()
+    await expect.poll(shownToasts).toContain("Не удалось восстановить SSH-подключение")
+    desktop.script({ reconnectSshWorkspace: () => ({ connected: true }) })
+    await reconnect.click()
+    await chooseInMenu(chatRow("api"), "Закрепить проект")
+    await expect.element(page.getByTitle("Удалённый SSH-проект")).toBeVisible()
+    expect(desktop.calls("getSshWorkspaceStatus")).toEqual([["w1"]])
+  })
+
+  it("and the right panel give way to each other in a narrow window", async () => {
+    await openWindow()
+    await button("Показать правую панель").click()
+    await expect.element(button("Скрыть сайдбар")).toBeVisible()
+    await page.viewport(1039, 700)
+    await button("Показать сайдбар").click()
+    await expect.element(button("Показать правую панель")).toBeVisible()
+    await expect.element(button("Скрыть сайдбар")).toBeVisible()
+  })
+})
+
+it("the palette filters by description, wraps around, and runs the highlighted command", async () => {
+  const desktop = await openWindow()
+  await expect.element(sidebar).toBeVisible()
+  desktop.emit("onCommandPalette")
+  await page.getByPlaceholder("Введите команду").fill("нет такой")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("Команды не найдены")).toBeVisible()
+  await page.getByPlaceholder("Введите команду").fill(" ПАНЕЛЬ")
+  expect(page.getByRole("option").elements()).toHaveLength(2)
+  await userEvent.keyboard("{ArrowUp}{Enter}")
+  await expect.element(button("Показать сайдбар")).toBeVisible()
+})

@@ -1,0 +1,92 @@
+// Where the window goes when a chat is asked for, by the sidebar, a notification or the history. A chat is shown in one
+// place only: one that is open in a panel's tab is brought forward there.
+import { type SessionRef, sessionRefsEqual, toSessionRef } from "../../../bridge/records/workspace.ts"
+import type { ChatPlacement, FocusChatRequest } from "../../chat/panel-layout/focus-chat-request.ts"
+import type { AppController } from "../../state/app/app-controller.ts"
+import { type Direction, emptyHistory, nearest, type Place, visit } from "./history.ts"
+import type { Panes } from "./panes.svelte.ts"
+
+/** Create it while a component starts. */
+export class WindowNavigation {
+  focusRequest = $state.raw<FocusChatRequest>()
+  #history = $state.raw(emptyHistory)
+  readonly #chatTabs: Record<ChatPlacement, readonly SessionRef[]> = { side: [], bottom: [] }
+  readonly #app: AppController
+  readonly #panes: Panes
+
+  constructor(app: AppController, panes: Panes) {
+    this.#app = app
+    this.#panes = panes
+    $effect(() => {
+      const { workspace, sessionID, directory } = app
+      const place = { workspace, sessionID, directory: this.#listed({ workspace, sessionID })?.directory || directory }
+      this.#history = visit(this.#history, place)
+    })
+  }
+
+  /** The chat of the main view. */
+  get activeChat(): SessionRef | undefined {
+    const { workspace, sessionID } = this.#app
+    return sessionID ? { workspace, sessionID } : undefined
+  }
+
+  canGo = (direction: Direction) => this.#nearest(direction) !== undefined
+
+  go = (direction: Direction) => {
+    const index = this.#nearest(direction)
+    if (index === undefined) return
+    const place = this.#history.places[index]!
+    this.#history = { ...this.#history, index }
+    if (place.sessionID) return void this.openChat(place)
+    this.#app.selectProject(place.workspace).catch(this.#app.showServerError)
+    // Selecting the project that is selected already leaves its chat open.
+    if (this.#app.sessionID) this.#app.newChat()
+  }
+
+  openChat = async (chat: SessionRef) => {
+    const app = this.#app
+    // A notification can be clicked before the controller has started, and its start begins a new chat.
+    if (!this.#listed(chat)) await app.initialize()
+    this.#panes.settingsOpen = false
+    if (this.#isActive(chat)) {
+      this.#focus("main", chat, true)
+      const historyMissing = app.messages.length === 0 && !app.opening
+      if (!historyMissing) return
+    } else if (this.#focusTab(chat)) return
+    await app.openChat(toSessionRef(chat)).catch(app.showServerError)
+  }
+
+  /** Answers whether the chat is shown already, so that a panel need not open a tab for it. */
+  requestChat = (chat: SessionRef) => this.#isActive(chat) || this.#focusTab(chat)
+
+  setChatTabs = (placement: ChatPlacement, chats: readonly SessionRef[]) => {
+    this.#chatTabs[placement] = chats
+  }
+
+  #listed(chat: SessionRef) {
+    return this.#app.chats.find((listed) => listed.sessionID === chat.sessionID && sessionRefsEqual(listed, chat))
+  }
+
+  #nearest(direction: Direction) {
+    return nearest(this.#history, direction, (place: Place) => !place.sessionID || Boolean(this.#listed(place)))
+  }
+
+  #isActive(chat: SessionRef) {
+    return this.activeChat !== undefined && sessionRefsEqual(this.activeChat, chat)
+  }
+
+  #focusTab(chat: SessionRef) {
+    const placement = (["side", "bottom"] as const).find((panel) =>
+      this.#chatTabs[panel].some((tab) => sessionRefsEqual(tab, chat)),
+    )
+    if (!placement) return false
+    if (placement === "side") this.#panes.openRightPanel()
+    else this.#panes.bottomPanelOpen = true
+    this.#focus(placement, chat, this.activeChat !== undefined)
+    return true
+  }
+
+  #focus(view: FocusChatRequest["view"], chat: SessionRef, highlight: boolean) {
+    this.focusRequest = { view, session: toSessionRef(chat), highlight, nonce: (this.focusRequest?.nonce ?? 0) + 1 }
+  }
+}

@@ -1,0 +1,109 @@
+import { describe, expect, it } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { AuthStatus, InboxActionResult } from "../../bridge/records/account.ts"
+import { answered, shownToasts } from "../testing/app.ts"
+import { axeViolations } from "../testing/axe.ts"
+import { chatInfo, failWith } from "../testing/desktop.ts"
+import { button, chatRow, openWindow, profile, sidebar } from "../testing/window.ts"
+
+const userButton = button(/anna@example.com/)
+
+describe("the sign-in gate", () => {
+  it("shows why the session check failed, until the next try", async () => {
+    await openWindow({}, { getAuthStatus: failWith("Нет сети"), signIn: () => {} })
+    await expect.element(page.getByRole("alert")).toHaveTextContent("Нет сети")
+    expect(await axeViolations()).toEqual([])
+    await button("Войти").click()
+    await expect.element(page.getByText("Завершите вход в браузере.")).toBeVisible()
+    await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
+  })
+
+  it("is not opened by a check that a sign-out has overtaken", async () => {
+    const check = Promise.withResolvers<AuthStatus>()
+    const desktop = await openWindow({}, { getAuthStatus: () => check.promise })
+    desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: false })
+    check.resolve({ authenticated: true, profile })
+    await answered()
+    await expect.element(button("Войти")).toBeVisible()
+    expect(desktop.calls("ensureServerReady")).toEqual([])
+  })
+
+  it("gives the next user a fresh window, and tells when signing out failed", async () => {
+    const desktop = await openWindow({ chats: [chatInfo("a")] }, { signOut: failWith("Хранилище занято") })
+    await chatRow("Чат a").click()
+    await userButton.click()
+    await button("Выйти").click()
+    await expect.poll(shownToasts).toEqual(["Хранилище занято"])
+
+    desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: false })
+    await expect.element(button("Войти")).toBeVisible()
+    desktop.host.chats = [chatInfo("b")]
+    desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: true })
+    await expect.element(chatRow("Чат b")).toBeVisible()
+    await expect.element(chatRow("Новый чат$")).toHaveAttribute("aria-current", "page")
+  })
+
+  it("refreshes the balance on focus, but never signs out over it", async () => {
+    const desktop = await openWindow()
+    await expect.element(userButton).toHaveAccessibleName("anna@example.com 1.5K токенов")
+    for (const status of [
+      { authenticated: true, profile: { ...profile, tokensBalance: 7 } },
+      { authenticated: false },
+    ]) {
+      desktop.script({ getAuthStatus: () => status })
+      window.dispatchEvent(new Event("focus"))
+      await answered()
+      await expect.element(userButton).toHaveAccessibleName("anna@example.com 7 токенов")
+    }
+  })
+})
+
+describe("the inbox", () => {
+  const offer = { id: "1", text: "# Скидка\nПромокод: SALE10\nДействует 2 часа", button: "Забрать" }
+
+  it("keeps an offer open when the answer fails, and ignores an older state", async () => {
+    const desktop = await openWindow({}, { respondToInboxMessage: failWith("socket") })
+    await expect.element(sidebar).toBeVisible()
+    desktop.emit("onInboxEvent", { revision: 2, message: offer })
+    desktop.emit("onInboxEvent", { revision: 1 })
+    const dialog = page.getByRole("dialog", { name: "Скидка" })
+    await expect.element(dialog.getByText(/истекает через 01:5/)).toBeVisible()
+    await button("Забрать").click()
+    await expect.element(dialog.getByText(/Не удалось обработать сообщение/)).toBeVisible()
+
+    desktop.script({ respondToInboxMessage: () => ({ status: "not-found" }) })
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByText("SALE10")).not.toBeInTheDocument()
+    expect(desktop.calls("respondToInboxMessage").map(([{ action }]) => action)).toEqual(["click", "close"])
+  })
+
+  it("does not close the next message with the answer to the last one", async () => {
+    const answer = Promise.withResolvers<InboxActionResult>()
+    const desktop = await openWindow(
+      {},
+      { getInboxState: () => ({ revision: 1, message: offer }), respondToInboxMessage: () => answer.promise },
+    )
+    await button("Забрать").click()
+    desktop.emit("onInboxEvent", { revision: 2, message: { id: "2", text: "Новости", button: "Читать" } })
+    answer.resolve({ status: "processed" })
+    await answered()
+    await button("Читать").click()
+    expect(desktop.calls("respondToInboxMessage").at(-1)).toEqual([{ id: "2", action: "click" }])
+  })
+})
+
+it("leads through an update, and tells when a step fails", async () => {
+  const desktop = await openWindow(
+    {},
+    {
+      getUpdateStatus: () => ({ status: "available", version: "2.0.0" }),
+      downloadUpdate: () => ({ status: "downloading", version: "2.0.0", percent: 42 }),
+      installUpdate: failWith(""),
+    },
+  )
+  await button("Скачать обновление версии 2.0.0").click()
+  await expect.element(button("Скачиваем обновление версии 2.0.0: 42%")).toBeDisabled()
+  desktop.emit("onUpdateEvent", { status: "downloaded", version: "2.0.0" })
+  await button("Перезапустить и установить обновление версии 2.0.0").click()
+  await expect.poll(shownToasts).toEqual(["Не удалось установить обновление"])
+})

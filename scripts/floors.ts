@@ -43,7 +43,9 @@ const trees: Readonly<Record<string, Tree>> = {
       "config-files git project-files terminals account personal-account velto-dev-server-plugin",
       "server updates",
       "ssh",
-      "chat agent-settings skills",
+      "chat skills",
+      "agent-settings",
+      "worktrees",
       "ipc",
       "app",
       "main testing",
@@ -64,6 +66,8 @@ const trees: Readonly<Record<string, Tree>> = {
       "main testing vite",
       "bench vitest",
     ],
+    // The chat screen hosts the panel, which it loads on demand.
+    exceptions: { "chat/screen/panel-loader": ["action-tabs/action-tabs-panel"] },
   },
 }
 

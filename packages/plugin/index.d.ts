@@ -37,3 +37,10 @@ export interface PluginModule {
   readonly id?: string
   readonly server: Plugin
 }
+
+/** Declares the default export of a plugin of the second generation, which fills the registries of a location. */
+export declare const define: <
+  P extends { readonly id: string } & ({ setup(host: any): unknown } | { effect(host: any): unknown }),
+>(
+  plugin: P,
+) => P

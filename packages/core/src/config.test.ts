@@ -1,5 +1,5 @@
 import { join } from "node:path"
-import { Effect } from "effect"
+import { Effect, Result } from "effect"
 import { expect, it } from "vitest"
 import * as Config from "./config.ts"
 import * as LayerNode from "./effect/layer-node.ts"
@@ -56,5 +56,5 @@ it.each([
   ["[]", undefined],
   ["", undefined],
 ])("%s", (text, info) => {
-  expect(Config.read(text)).toEqual(info)
+  expect(Result.getOrUndefined(Config.read(text))).toEqual(info)
 })

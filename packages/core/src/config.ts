@@ -2,24 +2,20 @@
 // Nothing is merged here; each reader combines the documents for the keys that it knows.
 import { basename, join, resolve } from "node:path"
 import { AbsolutePath, optional } from "@zodezidez/schema/base"
-import { Context, Effect, Layer, Option, Schema } from "effect"
+import { Context, Effect, Layer, Option, Result, Schema } from "effect"
 import { type ParseError, parse } from "jsonc-parser"
-import * as Attachments from "./config/attachments.ts"
-import * as Watcher from "./config/watcher.ts"
+import { warnSkipped } from "./config/files.ts"
+import { Info } from "./config/info.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
+import { Flag } from "./flag/flag.ts"
 import * as FSUtil from "./fs-util.ts"
 import * as Global from "./global.ts"
 import * as Location from "./location.ts"
-import { isPlainObject } from "./util/merge.ts"
+import * as Policy from "./policy.ts"
+import * as ConfigV1 from "./v1/config/config.ts"
+import { isV1, migrate } from "./v1/config/migrate.ts"
 
-export const Info = Schema.Struct({
-  shell: optional(
-    Schema.String.annotate({ description: "Default shell to use for terminal and shell tool execution" }),
-  ),
-  watcher: optional(Watcher.Info.annotate({ description: "Filesystem watcher configuration" })),
-  attachments: optional(Attachments.Info.annotate({ description: "Attachment processing configuration" })),
-}).annotate({ identifier: "Config.Info" })
-export type Info = typeof Info.Type
+export { Info }
 
 export const Document = Schema.Struct({
   type: Schema.Literal("document"),
@@ -57,55 +53,55 @@ export const latest = <K extends keyof Info>(entries: ReadonlyArray<Entry>, key:
 const fileNames = ["zodezidez.json", "zodezidez.jsonc"]
 const directoryName = ".zodezidez"
 
-// These exist in files of the first generation only.
-const firstGenerationKeys = [
-  ...["logLevel", "server", "command", "reference", "snapshot", "plugin", "autoshare", "disabled_providers"],
-  ...["enabled_providers", "small_model", "mode", "agent", "provider", "permission", "tools", "attachment", "layout"],
-]
-
-const migrate = (value: unknown) => {
-  if (!isPlainObject(value) || !firstGenerationKeys.some((key) => Object.hasOwn(value, key))) return value
-  const { attachments: _, attachment, ...rest } = value
-  return attachment === undefined ? rest : { ...rest, attachments: attachment }
-}
-
 const decode = Schema.decodeUnknownOption(Info)
+const decodeV1 = Schema.decodeUnknownOption(ConfigV1.Info)
 
-/** A file's settings; nothing when any of it can't be understood. */
-export const read = (text: string): Info | undefined => {
+/** A file's settings, in the form of either generation; or why none of them count. */
+export const read = (text: string): Result.Result<Info, string> => {
   const errors: Array<ParseError> = []
-  const value: unknown = parse(text, errors, { allowTrailingComma: true })
-  return errors.length === 0 ? Option.getOrUndefined(decode(migrate(value))) : undefined
+  // Some editors begin a file with a byte order mark.
+  const value: unknown = parse(text.replace(/^\uFEFF/, ""), errors, { allowTrailingComma: true })
+  if (errors[0]) return Result.fail(`It is no valid JSON at character ${errors[0].offset}`)
+  const info = isV1(value) ? Option.flatMap(decodeV1(value), (first) => decode(migrate(first))) : decode(value)
+  return Result.fromOption(info, () => "One of its settings has no valid form")
 }
 
 const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const { config: global } = yield* Global.Service
   const { directory, project } = yield* Location.Service
+  const policy = yield* Policy.Service
+
+  const loadFile = Effect.fnUntraced(function* (path: string): Effect.fn.Return<Array<Document>, unknown> {
+    const text = yield* fs.readFileStringSafe(path)
+    if (!text) return []
+    const info = read(text)
+    if (Result.isSuccess(info)) return [{ type: "document", path, info: info.success }]
+    yield* warnSkipped(path, info.failure)
+    return []
+  })
 
   const loadFiles = (paths: ReadonlyArray<string>) =>
-    Effect.forEach(paths, (path) =>
-      Effect.map(fs.readFileStringSafe(path), (text): Array<Document> => {
-        const info = text === undefined ? undefined : read(text)
-        return info ? [{ type: "document", path, info }] : []
-      }),
-    ).pipe(Effect.map((documents) => documents.flat()))
+    Effect.map(Effect.forEach(paths, loadFile), (documents) => documents.flat())
 
-  const loadDirectory = (path: string) =>
-    Effect.map(
-      loadFiles(fileNames.map((name) => join(path, name))),
-      (documents): Array<Entry> => [...documents, { type: "directory", path: AbsolutePath.make(path) }],
-    )
+  const loadDirectory = Effect.fnUntraced(function* (path: string): Effect.fn.Return<Array<Entry>, unknown> {
+    // The walk also finds a mere file of that name.
+    const documents = (yield* fs.isDir(path)) ? yield* loadFiles(fileNames.map((name) => join(path, name))) : []
+    return [...documents, { type: "directory", path: AbsolutePath.make(path) }]
+  })
 
   const targets = [...fileNames, directoryName].reverse()
-  const isGlobal = resolve(directory) === resolve(global)
-  const found = isGlobal ? [] : yield* fs.up({ targets, start: directory, stop: project.directory })
+  const skipsProject = Flag.ZODEZIDEZ_DISABLE_PROJECT_CONFIG || resolve(directory) === resolve(global)
+  const found = skipsProject ? [] : yield* fs.up({ targets, start: directory, stop: project.directory })
   // The search names the innermost first, which here comes last.
   const outermostFirst = found.toReversed()
   const isDirectory = (path: string) => basename(path) === directoryName
   const files = yield* loadFiles(outermostFirst.filter((path) => !isDirectory(path)))
   const directories = yield* Effect.forEach([global, ...outermostFirst.filter(isDirectory)], loadDirectory)
   const entries = [...directories[0]!, ...files, ...directories.slice(1).flat()]
+
+  // The last statement that matches decides, and a project must not undo what the user has denied everywhere.
+  yield* policy.load(all(entries.toReversed(), "experimental").flatMap(({ policies = [] }) => policies))
 
   return Service.of({
     entries: Effect.fn("Config.entries")(function* () {
@@ -115,4 +111,8 @@ const make = Effect.gen(function* () {
 }).pipe(Effect.orDie)
 
 export const layer = Layer.effect(Service, make)
-export const node = makeLocationNode({ service: Service, layer, deps: [FSUtil.node, Global.node, Location.node] })
+export const node = makeLocationNode({
+  service: Service,
+  layer,
+  deps: [FSUtil.node, Global.node, Location.node, Policy.node],
+})

@@ -12,6 +12,8 @@ export interface Interface {
    * who name the same location, and stay while a task has them.
    */
   readonly get: (reference: Location.Ref) => Layer.Layer<LocationServices, LocationServicesError>
+  /** Whether the location is up. Builds nothing. */
+  readonly has: (reference: Location.Ref) => Effect.Effect<boolean>
   /** The next `get` builds new services. The old ones are released once the tasks that have them are done. */
   readonly invalidate: (reference: Location.Ref) => Effect.Effect<void>
 }

@@ -148,7 +148,11 @@ describe("the builder", () => {
   })
 
   it("leaves a map that the caller binds, and a bare compile without one fails", () => {
-    const given = LocationServiceMap.Service.of({ get: () => Layer.empty as never, invalidate: () => Effect.void })
+    const given = LocationServiceMap.Service.of({
+      get: () => Layer.empty as never,
+      has: () => Effect.succeed(false),
+      invalidate: () => Effect.void,
+    })
     const layer = world().build(root, [[LocationServiceMap.node, Layer.succeed(LocationServiceMap.Service, given)]])
     expect(Effect.runSync(Effect.provide(Effect.service(LocationServiceMap.Service), layer))).toBe(given)
     expect(() => LayerNode.compile(root)).toThrow("Unbound layer node: @zodezidez/example/LocationServiceMap")

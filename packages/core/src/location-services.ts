@@ -74,6 +74,7 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
 
     return LocationServiceMap.Service.of({
       get: (reference) => Layer.effectContext(RcMap.get(sets, keyOf(reference))),
+      has: (reference) => RcMap.has(sets, keyOf(reference)),
       invalidate: (reference) => {
         const key = keyOf(reference)
         const held = holds.get(key)

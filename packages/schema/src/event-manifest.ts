@@ -10,9 +10,11 @@ import * as LspEvent from "./lsp-event.ts"
 import * as McpEvent from "./mcp-event.ts"
 import * as ModelFeedEvent from "./model-feed-event.ts"
 import * as Permission from "./permission.ts"
+import * as Plugin from "./plugin.ts"
 import * as Project from "./project.ts"
 import * as ProjectDirectories from "./project-directories.ts"
 import * as Pty from "./pty.ts"
+import * as Reference from "./reference.ts"
 import * as ServerEvent from "./server-event.ts"
 import * as SessionEvent from "./session-event.ts"
 import * as SessionTodo from "./session-todo.ts"
@@ -51,7 +53,9 @@ export const foundationDefinitions = inventory(
 
 export const featureDefinitions = inventory(
   FileSystem.Edited,
+  ...Reference.Event.Definitions,
   ...Permission.Event.Definitions,
+  ...Plugin.Event.Definitions,
   ...ProjectDirectories.Event.Definitions,
   ...FileWatcher.Event.Definitions,
   ...Pty.Event.Definitions,

@@ -14,6 +14,7 @@ const native = ["@lydell/node-pty", "@parcel/watcher", "@vscode/ripgrep", "sharp
 /** Programs around the server. Each is bundled apart from it and shares no module with it. */
 const companions = [
   { sidecar: "src/main/server/sidecar.ts" },
+  { "remote-server": "src/main/ssh/server/remote-server.ts" },
   { "velto-dev-server-plugin": "src/main/velto-dev-server-plugin/index.ts" },
   { "document-reader": "src/main/velto-dev-server-plugin/document-reader.ts" },
 ]

@@ -52,18 +52,18 @@ const withoutPaths = new Set(["check-ignore", "clone", "commit", "fetch", "pull"
 const settings = ["core.quotePath=false", "core.longPaths=true", "core.fsmonitor=false"]
 
 const patchSettings = [
-    "color.ui=false",
-    "color.diff=false",
-    "diff.noPrefix=false",
-    "diff.mnemonicPrefix=false",
-    "diff.srcPrefix=a/",
-    "diff.dstPrefix=b/",
-    "diff.relative=false",
-    "diff.submodule=short",
-    "diff.context=3",
-    "diff.interHunkContext=0",
-    "diff.suppressBlankEmpty=false",
-  ]
+  "color.ui=false",
+  "color.diff=false",
+  "diff.noPrefix=false",
+  "diff.mnemonicPrefix=false",
+  "diff.srcPrefix=a/",
+  "diff.dstPrefix=b/",
+  "diff.relative=false",
+  "diff.submodule=short",
+  "diff.context=3",
+  "diff.interHunkContext=0",
+  "diff.suppressBlankEmpty=false",
+]
 const historySettings = [...patchSettings, "log.showSignature=false"]
 
 const settingsOf: Readonly<Record<string, ReadonlyArray<string>>> = {
@@ -76,7 +76,10 @@ const settingsOf: Readonly<Record<string, ReadonlyArray<string>>> = {
 const printsPatches = new Set(["diff", "show", "log"])
 
 /** Takes a subcommand and its arguments. */
-export const invocation = ([subcommand = "", ...args]: ReadonlyArray<string>, options: InvocationOptions): Invocation => {
+export const invocation = (
+  [subcommand = "", ...args]: ReadonlyArray<string>,
+  options: InvocationOptions,
+): Invocation => {
   const { repository, env } = options
   const overrides = [
     ...settings,
@@ -102,8 +105,10 @@ export const invocation = ([subcommand = "", ...args]: ReadonlyArray<string>, op
 }
 
 /** What Git says about a failed command. */
-export const complaint = ({ stderr, stdout }: { readonly stderr: Buffer; readonly stdout: Buffer }, otherwise: string) =>
-  stderr.toString().trim() || stdout.toString().trim() || otherwise
+export const complaint = (
+  { stderr, stdout }: { readonly stderr: Buffer; readonly stdout: Buffer },
+  otherwise: string,
+) => stderr.toString().trim() || stdout.toString().trim() || otherwise
 
 /**
  * The items of a list that ends each with a zero byte. Names that go back to Git are read as "latin1", which keeps

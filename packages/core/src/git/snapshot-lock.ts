@@ -8,8 +8,9 @@ import * as Flock from "../util/flock.ts"
 import * as KeyedMutex from "../util/keyed-mutex.ts"
 import { type Operation, OperationError } from "./schema.ts"
 
-// The next turn after a server was killed waits for as long as its lock counts as held, so that is not the usual minute.
-const lock = { dir: join(Global.Path.state, "locks"), staleMs: 10_000 }
+// The next turn after a server was killed waits for as long as its lock counts as held. Mostly the end of its process
+// shows; where it doesn't, the wait is shorter than the usual minute.
+const lock = { dir: join(Global.Path.state, "locks"), staleMs: 10_000, checksProcess: true }
 
 // Waiting tasks of this process line up here, and only the first of them asks for the lock on disk.
 const repositories = KeyedMutex.makeUnsafe()

@@ -5,6 +5,7 @@ import type { RelativePath } from "@zodezidez/schema/base"
 import type { FileDiff } from "@zodezidez/schema/revert"
 import { Clock, Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
+import * as Hash from "../util/hash.ts"
 import * as SharedRun from "../util/shared-run.ts"
 import type { Interface } from "./contract.ts"
 import type { LeftOut } from "./left-out.ts"
@@ -36,6 +37,23 @@ export const make = (
     Effect.map(onRepository(git, operation, repository, ["write-tree"], { env }), ({ stdout }) =>
       TreeID.make(stdout.toString().trim()),
     )
+
+  /** For each repository, the index from which a tree was written last, by its digest. */
+  const written = new Map<string, { readonly index: string; readonly tree: TreeID }>()
+
+  /** The tree of the index, which is known when no file has changed. The caller holds the lock. */
+  const currentTree = Effect.fnUntraced(function* (repository: Repository) {
+    const { gitDirectory } = repository
+    const digest = Effect.map(fs.readFile(join(gitDirectory, "index")), Hash.sha256)
+    const digestIfAny = Effect.orElseSucceed(digest, () => undefined)
+    const known = written.get(gitDirectory)
+    if (known && known.index === (yield* digestIfAny)) return known.tree
+    const tree = yield* writeTree(repository, "write_tree")
+    // Read anew, since Git notes the tree in the index.
+    const index = yield* digestIfAny
+    if (index) written.set(gitDirectory, { index, tree })
+    return tree
+  })
 
   const diff: Interface["tree"]["diff"] = Effect.fn("Git.tree.diff")(function* ({
     repository,
@@ -73,6 +91,7 @@ export const make = (
 
   /** Makes the index of a snapshot repository anew, for when nothing can be recorded with the one that is there. */
   const renewIndex = Effect.fnUntraced(function* (repository: Repository, project: Repository | undefined) {
+    written.delete(repository.gitDirectory)
     const read = (...args: ReadonlyArray<string>) => onRepository(git, "refresh", repository, ["read-tree", ...args])
     const head = project && onRepository(git, "refresh", project, ["rev-parse", "--verify", "HEAD^{tree}"])
     const tree = head && Effect.map(head, ({ stdout }) => stdout.toString().trim())
@@ -86,7 +105,7 @@ export const make = (
       const { repository } = options
       const record = Effect.fnUntraced(function* (scopes: ReadonlyArray<string>) {
         yield* refreshAll(scopes, options)
-        const tree = yield* writeTree(repository, "write_tree")
+        const tree = yield* currentTree(repository)
         // Git deletes what nothing refers to by the age of its parts, which may be older than the state.
         const reference = `${references}${day(yield* Clock.currentTimeMillis)}/${tree}`
         if (yield* fs.existsSafe(join(repository.gitDirectory, reference))) return tree

@@ -22,10 +22,16 @@ export interface Process {
   readonly kill: () => void
 }
 
+/** While it is paused its output is not read, so a program that goes on printing comes to wait. */
+export interface PausableProcess extends Process {
+  readonly pause: () => void
+  readonly resume: () => void
+}
+
 /** How long a program may take to end once its terminal is closed, in milliseconds. */
 const grace = 3000
 
-export const spawn = (program: string, args: ReadonlyArray<string>, options: Options): Process => {
+export const spawn = (program: string, args: ReadonlyArray<string>, options: Options): PausableProcess => {
   const terminal = library.spawn(program, [...args], options)
   let exited = false
   terminal.onExit(() => {
@@ -46,6 +52,8 @@ export const spawn = (program: string, args: ReadonlyArray<string>, options: Opt
         // The program has ended, and its exit is about to be reported.
       }
     },
+    pause: () => terminal.pause(),
+    resume: () => terminal.resume(),
     kill: () => {
       terminal.kill()
       if (process.platform === "win32") return

@@ -23,6 +23,7 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.unstubAllEnvs()
+  vi.doUnmock("@vscode/ripgrep")
   rmSync(join(Path.bin, executable), { force: true })
 })
 
@@ -84,7 +85,15 @@ it("refuses a download with another digest, and doesn't try again", async () => 
   })
 })
 
-it("says what is missing without a source, and looks again on the next call", async () => {
+it("takes the one that came with the packages when there is no other", async () => {
+  const [found] = await ask()
+  expect(execFileSync(found!, ["--version"], { encoding: "utf8" })).toMatch(/^ripgrep/)
+})
+
+it("says what is missing without a source and the package, and looks again on the next call", async () => {
+  vi.doMock("@vscode/ripgrep", () => {
+    throw new Error("No binary for this machine")
+  })
   const installed = join(Path.bin, executable)
   const [first, second] = await ask(() => writeFileSync(installed, "", { mode: 0o755 }))
   expect(first).toContain("ripgrep (rg) was not found")

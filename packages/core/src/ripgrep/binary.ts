@@ -1,5 +1,5 @@
 // Finds the ripgrep executable: the user's own, else the one that this server installed earlier, else a download when
-// the settings name a source for it.
+// the settings name a source for it, else the one that came with the packages.
 import { join } from "node:path"
 import { Context, Effect, Exit, Layer, type PlatformError, Schema, Semaphore } from "effect"
 import { HttpClient, type HttpClientError } from "effect/http"
@@ -47,6 +47,14 @@ const source = () => {
   const { ZODEZIDEZ_RIPGREP_URL: address, ZODEZIDEZ_RIPGREP_SHA256: digest } = process.env
   return address && digest ? { address: address.replace(/\/$/, ""), digest: digest.toLowerCase() } : undefined
 }
+
+/** Loaded only when needed: the package throws at load where its binary is missing, and a bundled server may lack it. */
+const packaged = Effect.promise(() =>
+  import("@vscode/ripgrep").then(
+    ({ rgPath }) => rgPath,
+    () => undefined,
+  ),
+)
 
 export class NotFoundError extends Schema.TaggedError<NotFoundError>()("RipgrepBinary.NotFoundError", {
   message: Schema.String,
@@ -120,12 +128,17 @@ export const make = Effect.gen(function* () {
       outcome = Exit.succeed(found)
       return found
     }
-    const names = yield* Effect.sync(() => release(`${globalThis.process.arch}-${globalThis.process.platform}`))
     const from = source()
     if (!from) {
+      const path = yield* packaged
+      if (path && (yield* fs.isFile(path))) {
+        outcome = Exit.succeed(path)
+        return path
+      }
       const message = "ripgrep (rg) was not found. Install it so that it is on the search path (PATH), then try again."
       return yield* new NotFoundError({ message })
     }
+    const names = yield* Effect.sync(() => release(`${globalThis.process.arch}-${globalThis.process.platform}`))
     return yield* Effect.onExit(install(names, from), keep)
   })
 

@@ -33,6 +33,8 @@ export interface Options {
   /** Where the lock lies. */
   readonly dir?: string | undefined
   readonly staleMs?: number | undefined
+  /** Takes the lock at once from a process of this host that has ended. */
+  readonly checksProcess?: boolean | undefined
   readonly timeoutMs?: number | undefined
   readonly baseDelayMs?: number | undefined
   readonly maxDelayMs?: number | undefined
@@ -65,7 +67,7 @@ export const acquire = async (key: string, options: Options = {}): Promise<Lock>
   let waited = 0
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal)
-    const held = await take(directory, staleMs)
+    const held = await take(directory, staleMs, options.checksProcess)
     if (held) return keep(held, staleMs)
     if (performance.now() >= deadline) throw new Error(`Timed out waiting for lock: ${key}`)
     const delay = jitter(next)
@@ -77,9 +79,9 @@ export const acquire = async (key: string, options: Options = {}): Promise<Lock>
   }
 }
 
-const take = async (directory: string, staleMs: number) => {
+const take = async (directory: string, staleMs: number, checksProcess?: boolean) => {
   try {
-    return await LockDirectory.attempt(directory, staleMs)
+    return await LockDirectory.attempt(directory, staleMs, checksProcess)
   } catch (error) {
     if (!(error instanceof LockDirectory.Compromised)) throw error
     throw new Error(`Lock acquired but ${error.message} (possible compromise).`, { cause: error })

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process"
 import {
   existsSync,
   mkdirSync,
@@ -8,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs"
-import { tmpdir } from "node:os"
+import { hostname, tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, it } from "vitest"
 import * as LockDirectory from "./lock-directory.ts"
@@ -46,6 +47,19 @@ it.each([
   age(directory, own)
   expect(Boolean(await attempt(directory))).toBe(taken)
   expect(existsSync(`${directory}.breaker`)).toBe(false)
+})
+
+const { pid: ended } = spawnSync(process.execPath, ["--version"])
+
+it.each([
+  { pid: ended, hostname: hostname(), taken: true },
+  { pid: ended, hostname: "elsewhere", taken: false },
+  { pid: process.pid, hostname: hostname(), taken: false },
+])("a fresh lock is taken only from a process of this host that has ended: %#", async ({ taken, ...holder }) => {
+  const directory = await prepare()
+  mkdirSync(directory)
+  writeFileSync(join(directory, "meta.json"), JSON.stringify({ token: "", createdAt: "", ...holder }))
+  expect(Boolean(await LockDirectory.attempt(directory, 60_000, true))).toBe(taken)
 })
 
 it("waits for another process that is breaking the lock, and clears up after one that died over it", async () => {

@@ -47,10 +47,10 @@ export const prepare = async (root: string, key: string) => {
   return join(root, `${Hash.fast(key)}.lock`)
 }
 
-/** Takes the lock if it is free or its holder is gone. */
-export const attempt = async (directory: string, staleMs: number): Promise<Held | undefined> => {
-  const created =
-    (await create(directory)) || ((await isStale(directory, staleMs)) && (await replaceStale(directory, staleMs)))
+/** Takes the lock if it is free or its holder is gone: silent for too long, or with `checksProcess`, known to have ended. */
+export const attempt = async (directory: string, staleMs: number, checksProcess = false): Promise<Held | undefined> => {
+  const isLeft = async () => (await isStale(directory, staleMs)) || (checksProcess && (await hasEnded(directory)))
+  const created = (await create(directory)) || ((await isLeft()) && (await replaceStale(directory, staleMs, isLeft)))
   if (!created) return undefined
   const token = randomUUID()
   const meta: typeof Meta.Type = { token, pid: process.pid, hostname: hostname(), createdAt: new Date().toISOString() }
@@ -98,12 +98,24 @@ const isStale = async (directory: string, staleMs: number) => {
   return touched !== undefined && now - touched > staleMs
 }
 
+/** Whether the holder was a process of this host that is no more. Where that can't be told, the heartbeat decides. */
+const hasEnded = async (directory: string) => {
+  const holder = await readMeta(directory).catch(() => undefined)
+  if (holder?.hostname !== hostname()) return false
+  try {
+    process.kill(holder.pid, 0)
+    return false
+  } catch (error) {
+    return failedWith(error, "ESRCH")
+  }
+}
+
 /**
  * Puts a new directory in a stale lock's place. Only the process that created the breaker directory may, and it looks
  * again first. The stale lock goes in one step, into the breaker: a process that was halted here for so long that
  * others removed its breaker finds no place to move a lock to, and so leaves the one that lives by now alone.
  */
-const replaceStale = async (directory: string, staleMs: number) => {
+const replaceStale = async (directory: string, staleMs: number, isLeft: () => Promise<boolean>) => {
   const breaker = `${directory}.breaker`
   const removeBreaker = () => rm(breaker, { recursive: true, force: true }).catch(() => {})
   if (!(await create(breaker))) {
@@ -112,7 +124,7 @@ const replaceStale = async (directory: string, staleMs: number) => {
     return false
   }
   try {
-    if (!(await isStale(directory, staleMs))) return false
+    if (!(await isLeft())) return false
     await rename(directory, join(breaker, "stale"))
     return await create(directory)
   } catch (error) {
@@ -134,11 +146,11 @@ export const touch = async ({ directory }: Held) => {
 export const confirm = async (held: Held) => {
   // A holder that is overdue renews its claim, so that nobody breaks the lock between this look and the removal.
   await touch(held)
-  const token = await readToken(held.directory)
+  const { token } = await readMeta(held.directory)
   if (token !== held.token) throw new Refused("foreign")
 }
 
-const readToken = async (directory: string) => {
+const readMeta = async (directory: string) => {
   const text = await readFile(join(directory, "meta.json"), "utf8").catch((error) => {
     throw isAbsent(error) ? new Refused("missing") : error
   })
@@ -149,7 +161,7 @@ const readToken = async (directory: string) => {
     throw new Refused("unparsable", error)
   }
   try {
-    return Schema.decodeUnknownSync(Meta)(value).token
+    return Schema.decodeUnknownSync(Meta)(value)
   } catch (error) {
     throw new Refused("malformed", error)
   }

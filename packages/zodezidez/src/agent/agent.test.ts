@@ -1,7 +1,7 @@
 import { symlinkSync } from "node:fs"
 import { join, relative } from "node:path"
 import { it } from "@effect/vitest"
-import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as AppNodeBuilder from "@zodezidez/core/effect/app-node-builder"
 import * as Global from "@zodezidez/core/global"
 import { Cause, Effect, Exit, Layer } from "effect"
 import { describe, expect } from "vitest"
@@ -26,7 +26,7 @@ symlinkSync(skills, linkedSkills)
 const run = <A, E>(config: Config.Info, body: (agents: Agent.Interface) => Effect.Effect<A, E>) =>
   Effect.flatMap(Agent.Service, body).pipe(
     Effect.provide(
-      LayerNode.compile(Agent.node, [
+      AppNodeBuilder.build(Agent.node, [
         [Config.node, Layer.mock(Config.Service, { get: () => Effect.succeed(config) })],
         [Skill.node, Layer.mock(Skill.Service, { dirs: () => Effect.succeed([linkedSkills]) })],
         [Auth.node, Layer.mock(Auth.Service, {})],

@@ -5,11 +5,13 @@ import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as Global from "@zodezidez/core/global"
+import * as Reference from "@zodezidez/core/reference"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { Context, Effect, Layer } from "effect"
 import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
+import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { fromConfig } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
@@ -77,15 +79,18 @@ const make = Effect.gen(function* () {
   const plugin = yield* Plugin.Service
   const provider = yield* Provider.Service
   const skill = yield* Skill.Service
+  const location = yield* InstanceLocation.Service
+
+  const referenceFolders = location
+    .provide(Reference.Service.use((references) => references.list()))
+    .pipe(Effect.map((references) => references.map(({ path }) => path)))
 
   const state = yield* InstanceState.make(
     Effect.fn("Agent.state")(function* ({ worktree }) {
       const { agent: entries = {}, permission = {}, references, reference } = yield* config.get()
-      if (Object.keys(references ?? reference ?? {}).length > 0) {
-        yield* Effect.logWarning("project references are not supported yet, ignoring them")
-      }
+      const referenced = Object.keys(references ?? reference ?? {}).length > 0 ? yield* referenceFolders : []
       const toolOutput = yield* contentsOf(Truncation.DIR)
-      const outside = yield* Effect.forEach([Global.Path.tmp, ...(yield* skill.dirs())], contentsOf)
+      const outside = yield* Effect.forEach([Global.Path.tmp, ...(yield* skill.dirs()), ...referenced], contentsOf)
       const surroundings = {
         worktree,
         outside: [...toolOutput, ...outside.flat()],
@@ -155,6 +160,6 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Auth.node, Config.node, Plugin.node, Provider.node, Skill.node],
+  deps: [Auth.node, Config.node, InstanceLocation.node, Plugin.node, Provider.node, Skill.node],
 })
 export const use = serviceUse(Service)

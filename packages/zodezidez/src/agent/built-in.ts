@@ -5,6 +5,7 @@ import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { fromConfig, merge } from "../permission/rules.ts"
 import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
+import { keepingEditRules } from "./session-rules.ts"
 
 /** Where the plans of projects without version control lie. */
 export const plansFolder = join(Global.Path.data, "plans")
@@ -51,7 +52,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
     mode: "primary" as const,
     native: true,
     options: {},
-    permission: merge(defaults, fromConfig(rules), user),
+    permission: (traits.keepsEditRules ? keepingEditRules : merge)(merge(defaults, fromConfig(rules)), user),
     ...traits,
   })
 
@@ -74,7 +75,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
           [relative(worktree, join(plansFolder, "*.md"))]: "allow",
         },
       },
-      { description: "Plan mode. Disallows all edit tools." },
+      { description: "Plan mode. Disallows all edit tools.", keepsEditRules: true },
     ),
     agent(
       "general",
@@ -103,6 +104,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
         description:
           'Fast agent specialized for exploring codebases. Use this when you need to quickly find files by patterns (eg. "src/components/**/*.tsx"), search code for keywords (eg. "API endpoints"), or answer questions about the codebase (eg. "how do API endpoints work?"). When calling this agent, specify the desired thoroughness level: "quick" for basic searches, "medium" for moderate exploration, or "very thorough" for comprehensive analysis across multiple locations and naming conventions.',
         prompt: prompts.explore,
+        keepsEditRules: true,
       },
     ),
     agent("compaction", { "*": "deny" }, { hidden: true, prompt: prompts.compaction }),

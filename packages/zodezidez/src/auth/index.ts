@@ -60,8 +60,12 @@ export const make = Effect.gen(function* () {
   const all = Effect.fn("Auth.all")(function* () {
     const given = handedOver()
     if (given) return Credential.apply(given.members, given.changes) as Record<string, Credential.Info>
-    const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => "")
-    return Credential.valid(Credential.parse(text) ?? {})
+    const members = yield* FSUtil.unlessMissing(fs.readFileString(file)).pipe(
+      Effect.map((text) => (text ? Credential.parse(text) : {})),
+      Effect.orElseSucceed(() => undefined),
+    )
+    if (!members) yield* Effect.logWarning("failed to read credentials", { path: file })
+    return Credential.valid(members ?? {})
   })
 
   const write = (change: Credential.Change) =>

@@ -1,9 +1,9 @@
 // The slash commands of each project directory: prompt templates that people run by name. Two are built in; the
 // configuration, MCP servers and skills bring more. The session engine fills a template in and sends it.
-import { readFileSync } from "node:fs"
-import { join } from "node:path"
+
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
+import { initialize, review } from "@zodezidez/core/plugin/command/templates"
 import type * as ConfigCommand from "@zodezidez/core/v1/config/command"
 import { optional } from "@zodezidez/schema/base"
 import * as CommandEvent from "@zodezidez/schema/command-event"
@@ -70,24 +70,10 @@ const own = (name: string, entry: ConfigCommand.Info): Command => {
   }
 }
 
-const read = (name: string) => readFileSync(join(import.meta.dirname, "template", `${name}.txt`), "utf8")
-const templates = { initialize: read("initialize"), review: read("review") }
-
-const builtIn = (project: string): ReadonlyArray<Command> => {
-  const init = {
-    description: "guided AGENTS.md setup",
-    template: templates.initialize.replace(/\$\{path\}/, () => project),
-  }
-  const review = {
-    description: "review changes [commit|branch|pr], defaults to uncommitted",
-    template: templates.review,
-    subtask: true,
-  }
-  return [
-    { ...own(Default.INIT, init), isLiteral: true },
-    { ...own(Default.REVIEW, review), isLiteral: true },
-  ]
-}
+const builtIn = (project: string): ReadonlyArray<Command> => [
+  { ...own(Default.INIT, initialize(project)), isLiteral: true },
+  { ...own(Default.REVIEW, review), isLiteral: true },
+]
 
 type Prompt = Effect.Success<ReturnType<MCP.Interface["prompts"]>>[string]
 

@@ -7,12 +7,19 @@ import * as MarkdownEntries from "./markdown-entries.ts"
 const decode = Schema.decodeUnknownResult(Command.Info, { errors: "all" })
 
 /** An invalid file ends the load with an error that names it. */
-export const load = async (directory: string): Promise<Record<string, Command.Info>> => {
-  const entries = await MarkdownEntries.read(directory, {
-    pattern: "{command,commands}/**/*.md",
-    prefixes: ["command/", "commands/"],
-    body: "template",
-  })
+export const load = async (
+  directory: string,
+  onBroken?: MarkdownEntries.OnBroken,
+): Promise<Record<string, Command.Info>> => {
+  const entries = await MarkdownEntries.read(
+    directory,
+    {
+      pattern: "{command,commands}/**/*.md",
+      prefixes: ["command/", "commands/"],
+      body: "template",
+    },
+    onBroken,
+  )
   return Object.fromEntries(
     entries.map(({ name, data, path }) => {
       const result = decode(data)

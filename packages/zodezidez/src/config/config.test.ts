@@ -125,12 +125,12 @@ describe("layers", () => {
     }),
   )
 
-  it.effect("read the global directory again when the starting program names it", () =>
+  it.effect("let the project win also when the starting program names the global directory", () =>
     Effect.gen(function* () {
       process.env.RODEZARUR_OZIRUZ_IDI = Path.config
-      write(Path.config, { "zodezidez.json": { model: "global" } })
+      write(Path.config, { "zodezidez.json": { model: "global", small_model: "global" } })
       write(root, { "zodezidez.json": { model: "project" } })
-      expect((yield* load()).model).toBe("global")
+      expect(yield* load()).toMatchObject({ model: "project", small_model: "global" })
     }),
   )
 })

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { Flag } from "@zodezidez/core/flag/flag"
 import { Path } from "@zodezidez/core/global"
 import { updateFile } from "@zodezidez/core/util/file-update"
+import { unlessMissing } from "@zodezidez/core/util/missing"
 import { Effect } from "effect"
 import * as Document from "./document.ts"
 import { type Info, mergeConfig } from "./merge.ts"
@@ -14,13 +15,16 @@ import type { Variables } from "./variable.ts"
 /** The first overrides the others. */
 const files = () => ["zodezidez.jsonc", "zodezidez.json", "config.json"].map((name) => join(Path.config, name))
 
+const tomlFile = () => join(Path.config, "config")
+
 /** The file that changes go to: the one that wins. */
 export const globalConfigFile = () => files().find((path) => existsSync(path)) ?? files()[0]!
 
 /** The merge of the global files. */
 export const loadGlobal = Effect.fnUntraced(function* (variables?: Variables) {
   yield* createFirstFile
-  yield* Effect.ignore(convertToml)
+  // The failure itself may quote the file, which may hold keys.
+  yield* Effect.catch(convertToml, () => Effect.logWarning("old settings were not taken over", { path: tomlFile() }))
   const documents = yield* Effect.forEach(files().reverse(), (path) => Document.loadFile(path, variables))
   return documents.reduce<Info>(mergeConfig, {})
 })
@@ -39,8 +43,9 @@ const createFirstFile = Effect.suspend(() => {
 
 /** Moves the settings of the older TOML file into `config.json`. */
 const convertToml = Effect.gen(function* () {
-  const path = join(Path.config, "config")
-  const text = yield* Effect.tryPromise(() => readFile(path, "utf8"))
+  const path = tomlFile()
+  const text = yield* Effect.tryPromise(() => unlessMissing(readFile(path, "utf8")))
+  if (text === undefined) return
   const settings = yield* Effect.tryPromise(async () => (await import("smol-toml")).parse(text))
   yield* Update.updateConfigFile(join(Path.config, "config.json"), fromToml(settings))
   yield* Effect.tryPromise(() => rm(path))

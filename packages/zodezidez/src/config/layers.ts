@@ -1,5 +1,5 @@
 // Where configuration comes from. `sources` is the order in which the layers are laid over each other: the last wins.
-import { dirname } from "node:path"
+import { dirname, resolve } from "node:path"
 import { Flag } from "@zodezidez/core/flag/flag"
 import type * as FSUtil from "@zodezidez/core/fs-util"
 import { Path } from "@zodezidez/core/global"
@@ -89,13 +89,19 @@ const directories: Source = Effect.fnUntraced(function* (context) {
 })
 
 const directory = Effect.fnUntraced(function* (path: string, { variables }: Context) {
-  const hasFiles = path.endsWith(".zodezidez") || path === Flag.RODEZARUR_OZIRUZ_IDI
+  // The per-user files are a layer already. Read again here, they would win over the project's.
+  const isNamed = path === Flag.RODEZARUR_OZIRUZ_IDI && resolve(path) !== resolve(Path.config)
+  const hasFiles = path.endsWith(".zodezidez") || isNamed
   const layers = yield* Effect.forEach(hasFiles ? Paths.fileInDirectory(path, "zodezidez") : [], (each) =>
     Effect.andThen(Effect.logDebug(`loading config from ${each}`), file(each, variables.wellKnown)),
   )
+  const broken: Array<string> = []
+  const note = (file: string) => void broken.push(file)
   const [command, agent, mode, plugin] = yield* Effect.promise(() =>
-    Promise.all([Commands.load(path), Agents.load(path), Agents.loadMode(path), Plugins.load(path)]),
+    Promise.all([Commands.load(path, note), Agents.load(path, note), Agents.loadMode(path, note), Plugins.load(path)]),
   )
+  // Without the reason, which quotes the file.
+  for (const path of broken) yield* Effect.logWarning("left out a broken agent or command file", { path })
   const entries = [{ command, agent }, { agent: mode }, ...(plugin.length > 0 ? [{ plugin }] : [])]
   return [...layers, ...entries.map((document): Layer => ({ source: path, document }))]
 })

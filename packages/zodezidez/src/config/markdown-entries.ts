@@ -18,12 +18,19 @@ interface Kind {
   readonly body: "prompt" | "template"
 }
 
+/** Told the path of each file that is left out. */
+export type OnBroken = (path: string) => void
+
 /** Files that cannot be read are left out. */
-export const read = async (directory: string, { pattern, prefixes, body }: Kind): Promise<Array<RawEntry>> => {
+export const read = async (
+  directory: string,
+  { pattern, prefixes, body }: Kind,
+  onBroken?: OnBroken,
+): Promise<Array<RawEntry>> => {
   const paths = await Glob.scan(pattern, { cwd: directory, absolute: true, dot: true, symlink: true })
   const entries = await Promise.all(
     paths.sort().map(async (path) => {
-      const document = await Markdown.parse(path).catch(() => undefined)
+      const document = await Markdown.parse(path).catch(() => void onBroken?.(path))
       if (!document) return []
       const name = configEntryNameFromPath(relative(directory, path), prefixes)
       const data = { name, ...document.data, [body]: document.content.trim() }

@@ -1,6 +1,7 @@
 // The running language servers of one project instance: one for each pair of server and root, started when a file first
 // needs it. A pair that failed, or whose server ended on its own, is not tried again.
 import { basename, extname } from "node:path"
+import { errorMessage } from "@zodezidez/core/util/error-format"
 import { Clock, Deferred, Effect, Scope } from "effect"
 import { containsPath, type InstanceContext } from "../effect/instance-context.ts"
 import * as Process from "../util/process.ts"
@@ -72,7 +73,13 @@ const connect = Effect.fnUntraced(
       Effect.onError(() => Effect.promise(() => Process.stop(handle.process))),
     )
   },
-  Effect.orElseSucceed(() => undefined),
+  (connecting, { id: serverID }, root) =>
+    Effect.catch(connecting, (error) =>
+      Effect.as(
+        Effect.logWarning("language server did not connect", { serverID, root, error: errorMessage(error) }),
+        undefined,
+      ),
+    ),
 )
 
 export const make = Effect.fnUntraced(function* (options: Options): Effect.fn.Return<Pool, never, Scope.Scope> {

@@ -109,13 +109,18 @@ export const deriveNewContentsFromChunks = (
 
   const result: Array<string> = []
   let position = 0
+  let lastAdded = 0
   for (const { start, count, lines: added } of computeReplacements(filePath, lines.map(withoutReturn), chunks)) {
     for (; position < start; position++) result.push(kept[position]!)
     for (const line of added) result.push(withoutReturn(line) + lineEnd)
+    lastAdded = added.length
     position = Math.max(position, start + count)
   }
+  // An empty line with which a patch ends the file stands for the final line feed. One of the file's own stays.
+  const endedBlank = lines.length > 0 && withoutReturn(lines.at(-1)!) === ""
+  const isAddedLast = position >= kept.length && lastAdded > 0
   for (; position < kept.length; position++) result.push(kept[position]!)
-  if (withoutReturn(result.at(-1)?.slice(0, -1) ?? "x") === "") result.pop()
+  if (!endedBlank && isAddedLast && withoutReturn(result.at(-1)?.slice(0, -1) ?? "x") === "") result.pop()
 
   const after = Bom.split(result.join(""))
   return {

@@ -12,6 +12,7 @@ import {
   type ReplyInput,
   type Request,
   type Rule,
+  type Ruleset,
 } from "@zodezidez/core/v1/permission"
 import { Context, Effect, Exit, Layer } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
@@ -24,15 +25,23 @@ export { disabled, evaluate, expand, fromConfig, merge, visibleTools } from "./r
 
 export type AskError = DeniedError | RejectedError | CorrectedError
 
+export interface Supervision {
+  /** For a subagent, the rules of the chat's root session: what `ruleset` allows and these ask about is asked. */
+  readonly rootRuleset?: Ruleset | undefined
+}
+
+const allowAll: Ruleset = [{ permission: "*", pattern: "*", action: "allow" }]
+
 export interface Interface {
   /**
    * Succeeds when every pattern is allowed, by a rule or by the user. The request is withdrawn, and the caller
    * interrupted, when the signal is aborted.
    */
-  readonly ask: (input: AskInput, abort?: AbortSignal) => Effect.Effect<void, AskError>
+  readonly ask: (input: AskInput & Supervision, abort?: AbortSignal) => Effect.Effect<void, AskError>
   /**
-   * "always" allows the request's `always` patterns in every session of the instance until that is disposed, and
-   * settles what the session asks at the same time and is allowed now. "reject" rejects all that the session asks.
+   * "always" allows the request's `always` patterns, where no rule denies them, in every session of the instance until
+   * that is disposed, and settles what the session asks at the same time and is allowed now. "reject" rejects all that
+   * the session asks.
    */
   readonly reply: (input: ReplyInput) => Effect.Effect<void, NotFoundError>
   /** What waits for an answer in all sessions of the instance, in the order in which it was asked. */
@@ -51,17 +60,20 @@ const make = Effect.gen(function* () {
   )
 
   return Service.of({
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, id, ...question }, abort) {
+    ask: Effect.fn("Permission.ask")(function* ({ ruleset, rootRuleset = [], id, ...question }, abort) {
       const { pending, approved } = yield* InstanceState.get(state)
       const { permission, patterns } = question
       let mustAsk = false
       for (const pattern of patterns) {
-        const rule = evaluate(permission, pattern, ruleset, approved)
+        const rule = evaluate(permission, pattern, ruleset)
         yield* Effect.logInfo("evaluated", { permission, pattern, rule })
         if (rule.action === "deny") {
           return yield* new DeniedError({ ruleset: about(permission, ruleset) })
         }
-        if (rule.action === "ask") mustAsk = true
+        // An approval answers a question. It lifts no ban.
+        if (evaluate(permission, pattern, approved).action === "allow") continue
+        const rootRule = evaluate(permission, pattern, allowAll, rootRuleset)
+        if (rule.action === "ask" || rootRule.action === "ask") mustAsk = true
       }
       if (!mustAsk) return
 

@@ -1,11 +1,12 @@
 // The plugin host. It loads the plugins of each project directory once, keeps what they return, and lets them take part
 // wherever the server triggers a hook.
-import { attempt } from "@zodezidez/core/util/attempt"
+
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import type * as EventV2 from "@zodezidez/core/event"
 import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
+import { promiseTry } from "@zodezidez/core/util/promise-try"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { Hooks, Plugin, PluginOptions, Trigger, Triggers } from "@zodezidez-ai/plugin"
 import { Context, Effect, Layer, Predicate } from "effect"
@@ -89,7 +90,7 @@ const make = Effect.gen(function* () {
         if (location?.directory !== directory) return
         for (const hooks of loaded) {
           if (!hooks.event) continue
-          attempt(() => hooks.event?.({ event: { id, type, properties: data } })).catch((error) =>
+          promiseTry(() => hooks.event?.({ event: { id, type, properties: data } })).catch((error) =>
             fork(Effect.logError("plugin event hook failed", { type, error: errorMessage(error) })),
           )
         }

@@ -5,8 +5,13 @@ import { Predicate } from "effect"
 import type { Loaded } from "./loader.ts"
 import * as Shared from "./shared.ts"
 
+/** Such plugins lie in the same folders, and are loaded by the location. */
+const isSecondGeneration = (plugin: unknown) =>
+  Predicate.isObject(plugin) && !plugin.server && typeof (plugin.effect ?? plugin.setup) === "function"
+
 /** Throws when the module is no plugin. */
 export const pluginsOf = async ({ mod, spec, source, target, pkg }: Loaded): Promise<ReadonlyArray<Plugin>> => {
+  if (isSecondGeneration(mod.default)) return []
   const plugin = Shared.readV1Plugin(mod, spec, "server", "detect")
   if (!plugin) return [...new Set(Object.values(mod))].map(legacyPlugin)
   await Shared.resolvePluginId(source, spec, target, Shared.readPluginId(plugin.id, spec), pkg)

@@ -1,7 +1,7 @@
-// Where outside services are reached. Their public addresses are the defaults; our own web site has no address yet.
+// Where outside services are reached. Their public addresses are the defaults.
 const setting = (name: string, usual: string) => process.env[name] || usual
 
-export const website = () => process.env.ZODEZIDEZ_WEBSITE_URL || undefined
+export { website } from "@zodezidez/core/installation/website"
 
 /** Where users of the model gateway buy its paid plan. */
 export const subscription = () => process.env.ZODEZIDEZ_SUBSCRIPTION_URL || undefined

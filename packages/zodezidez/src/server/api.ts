@@ -11,6 +11,7 @@ import { InstanceApi } from "./groups/instance.ts"
 import { McpApi } from "./groups/mcp.ts"
 import { PermissionApi } from "./groups/permission.ts"
 import { ProjectApi } from "./groups/project.ts"
+import { ProjectCopyNameApi } from "./groups/project-copy-name.ts"
 import { ProviderApi } from "./groups/provider.ts"
 import { PtyApi, PtyConnectApi } from "./groups/pty.ts"
 import { QuestionApi } from "./groups/question.ts"
@@ -24,6 +25,7 @@ export const InstanceHttpApi = HttpApi.make("zodezidez-instance")
   .addHttpApi(FileApi)
   .addHttpApi(InstanceApi)
   .addHttpApi(ProjectApi)
+  .addHttpApi(ProjectCopyNameApi)
   .addHttpApi(ProviderApi)
   .addHttpApi(EventApi)
   .addHttpApi(McpApi)

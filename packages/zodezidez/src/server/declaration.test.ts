@@ -1,13 +1,14 @@
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { prefixed } from "@zodezidez/schema/base"
+import * as ServerAuth from "@zodezidez/server/auth"
+import { truncateReason } from "@zodezidez/server/schema-rejection"
 import { Effect, Layer, Logger, Schema } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import { afterAll, expect, it } from "vitest"
-import * as ServerAuth from "./auth.ts"
 import { rootApi } from "./declaration.ts"
 import { NotFoundError, notFound, SessionBusyError } from "./errors.ts"
 import * as Authorization from "./middleware/authorization.ts"
@@ -76,8 +77,8 @@ it.each([
 })
 
 it("a long reason is cut", () => {
-  expect(SchemaError.truncateReason("x".repeat(1024))).toHaveLength(1024)
-  expect(SchemaError.truncateReason("x".repeat(1025))).toBe(`${"x".repeat(1024)}… (1 more chars)`)
+  expect(truncateReason("x".repeat(1024), "…")).toHaveLength(1024)
+  expect(truncateReason("x".repeat(1025), "…")).toBe(`${"x".repeat(1024)}… (1 more chars)`)
 })
 
 it.each(["crash", "lie"])("what nobody expected is in the log, not in the answer: %s", async (name) => {

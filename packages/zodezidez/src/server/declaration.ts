@@ -4,7 +4,6 @@ import { Schema } from "effect"
 import * as HttpApi from "effect/http-api/HttpApi"
 import type * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import type * as HttpApiGroup from "effect/http-api/HttpApiGroup"
-import * as OpenApi from "effect/http-api/OpenApi"
 import {
   ExperimentalHttpApiAuthorization,
   ExperimentalHttpApiPtyConnectAuthorization,
@@ -16,9 +15,7 @@ import { WorkspaceRoutingMiddleware } from "./middleware/workspace-routing.ts"
 type Endpoint = HttpApiEndpoint.Constraint
 type Group<Id extends string, E extends Endpoint> = HttpApiGroup.HttpApiGroup<Id, E>
 
-/** For the document. */
-export const describe = (identifier: string, summary: string, description: string) =>
-  OpenApi.annotations({ identifier, summary, description })
+export { describe } from "@zodezidez/protocol/declaration"
 
 // A request meets the middleware that is added last first.
 

@@ -1,15 +1,14 @@
 // Hands events to the clients that follow them. An event is encoded once, however many streams it goes to.
-import { Readable } from "node:stream"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Event from "@zodezidez/schema/event"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
+import { EventStream, encode, respond } from "@zodezidez/server/event-stream"
 import { Context, Effect, Layer } from "effect"
-import { HttpServerRequest } from "effect/http/HttpServerRequest"
-import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import type { HttpServerRequest } from "effect/http/HttpServerRequest"
+import type * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import { EventStream, encode } from "./event-stream.ts"
 
 type Response = Effect.Effect<HttpServerResponse.HttpServerResponse, never, HttpServerRequest>
 
@@ -44,29 +43,12 @@ const send = (streams: ReadonlyArray<EventStream>, frame: unknown) => {
   }
 }
 
-const headers = {
-  "cache-control": "no-cache, no-transform",
-  "x-accel-buffering": "no",
-  "x-content-type-options": "nosniff",
-}
-
-/** `aborted` is called when a client within this process gives up; any other closes its connection. */
-const respond = Effect.fnUntraced(function* (name: string, stream: EventStream, aborted: () => void) {
-  const { source } = yield* HttpServerRequest
-  if (source instanceof Request) {
-    if (source.signal.aborted) aborted()
-    else source.signal.addEventListener("abort", aborted, { once: true })
-  }
-  yield* Effect.logInfo(`${name} connected`)
-  const fork = Effect.runForkWith(yield* Effect.context<never>())
-  stream.once("error", () => {}) // Its reason is logged when the stream closes.
-  stream.once("close", () =>
-    fork(Effect.logInfo(`${name} disconnected`, { reason: stream.errored?.message ?? "ended" })),
-  )
-  // A client within the process that leaves off reading is noticed by this kind of stream only.
-  const body = source instanceof Request ? Readable.toWeb(stream) : stream
-  return HttpServerResponse.raw(body, { headers, contentType: "text/event-stream" })
-})
+/** `notice` makes the frames that the server sends of its own accord. */
+const open = (notice: (type: string) => unknown) =>
+  new EventStream({
+    opening: [encode(notice("server.connected"))],
+    heartbeat: { every: 10_000, frame: () => encode(notice("server.heartbeat")) },
+  })
 
 const make = Effect.gen(function* () {
   const events = yield* EventV2Bridge.Service
@@ -104,7 +86,7 @@ const make = Effect.gen(function* () {
   return Service.of({
     instance: Effect.gen(function* () {
       const subject = { directory: yield* InstanceState.directory, workspaceID: yield* InstanceState.workspaceID }
-      const stream = new EventStream(notice)
+      const stream = open(notice)
       instances.set(stream, subject)
       stream.once("close", () => instances.delete(stream))
       return yield* respond("event", stream, () => {
@@ -113,7 +95,7 @@ const make = Effect.gen(function* () {
       })
     }),
     global: Effect.gen(function* () {
-      const stream = new EventStream((type) => ({ payload: notice(type) }))
+      const stream = open((type) => ({ payload: notice(type) }))
       globals.add(stream)
       stream.once("close", () => globals.delete(stream))
       return yield* respond("global event", stream, () => stream.finish())

@@ -1,9 +1,9 @@
 import { once } from "node:events"
 import { get, type IncomingMessage } from "node:http"
+import { LIMIT } from "@zodezidez/server/event-stream"
 import { expect, it } from "vitest"
 import { GlobalBus } from "../bus/global.ts"
 import { serve } from "../testing/server.ts"
-import { LIMIT } from "./event-stream.ts"
 
 const { url, follow } = await serve()
 

@@ -5,7 +5,13 @@ import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { memoMap } from "@zodezidez/core/effect/memo-map"
+import * as Event from "@zodezidez/core/event"
+import * as LocationServiceMap from "@zodezidez/core/location-service-map"
 import * as Observability from "@zodezidez/core/observability"
+import * as ServerAuth from "@zodezidez/server/auth"
+import { CorsConfig, type CorsOptions, isAllowedCorsOrigin } from "@zodezidez/server/origin"
+import * as PtyTicket from "@zodezidez/server/pty-ticket"
+import * as LocationApi from "@zodezidez/server/routes"
 import { Context, Effect, Layer } from "effect"
 import * as HttpMiddleware from "effect/http/HttpMiddleware"
 import * as HttpRouter from "effect/http/HttpRouter"
@@ -14,8 +20,8 @@ import * as UrlParams from "effect/http/UrlParams"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { services } from "../app/services.ts"
 import { build } from "../effect/app-node-builder-v1.ts"
+import * as InstanceLocation from "../effect/instance-location.ts"
 import { InstanceHttpApi, RootHttpApi } from "./api.ts"
-import * as ServerAuth from "./auth.ts"
 import * as EventFeed from "./event-feed.ts"
 import { configHandlers } from "./handlers/config.ts"
 import { controlHandlers } from "./handlers/control.ts"
@@ -27,12 +33,12 @@ import { instanceHandlers } from "./handlers/instance.ts"
 import { mcpHandlers } from "./handlers/mcp.ts"
 import { permissionHandlers } from "./handlers/permission.ts"
 import { projectHandlers } from "./handlers/project.ts"
+import { projectCopyNameHandlers } from "./handlers/project-copy-name.ts"
 import { providerHandlers } from "./handlers/provider.ts"
 import { ptyHandlers } from "./handlers/pty.ts"
 import { ptyConnectHandlers } from "./handlers/pty-connect.ts"
 import { questionHandlers } from "./handlers/question.ts"
 import { sessionHandlers } from "./handlers/session.ts"
-import * as InstanceLocation from "./instance-location.ts"
 import * as Authorization from "./middleware/authorization.ts"
 import { compression } from "./middleware/compression.ts"
 import { failures } from "./middleware/failures.ts"
@@ -40,8 +46,7 @@ import { foreignPages, isLoopback } from "./middleware/foreign-pages.ts"
 import * as InstanceContext from "./middleware/instance-context.ts"
 import * as SchemaError from "./middleware/schema-error.ts"
 import * as WorkspaceRouting from "./middleware/workspace-routing.ts"
-import { CorsConfig, type CorsOptions, isAllowedCorsOrigin } from "./origin.ts"
-import * as PtyTicket from "./pty-ticket.ts"
+import { PluginPtyEnvironment } from "./pty-environment.ts"
 
 export interface Options extends CorsOptions {
   /** Where the server listens; absent for one that is called within the process. */
@@ -59,6 +64,7 @@ const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.la
     instanceHandlers,
     mcpHandlers,
     permissionHandlers,
+    projectCopyNameHandlers,
     projectHandlers,
     providerHandlers,
     ptyConnectHandlers,
@@ -68,6 +74,8 @@ const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.la
   ]),
   Layer.provide([Authorization.layer, SchemaError.layer, WorkspaceRouting.layer, InstanceContext.layer]),
 )
+
+const locationApi = Layer.provide(LocationApi.routes, PluginPtyEnvironment)
 
 /** Made on the first request, then kept. */
 const document = Effect.runSync(
@@ -118,16 +126,23 @@ const secretParameters = [ServerAuth.AUTH_TOKEN_QUERY, PtyTicket.PTY_CONNECT_TIC
 /** Everything but the database is built anew wherever the result is served. */
 export const createRoutes = (options: Options = {}, replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
   Layer.mergeAll(
-    Layer.provide(apis, aroundApis(options)),
+    Layer.provide(Layer.mergeAll(apis, locationApi), aroundApis(options)),
     Layer.provide(documentRoute, aroundPages),
     cors(options),
   ).pipe(
     Layer.provide([ServerAuth.ServerAuthConfig.layer, Layer.succeed(CorsConfig, options)]),
     Layer.provide(
-      build(LayerNode.group([services, InstanceLocation.node, EventFeed.node, PtyTicket.node]), [
-        [Database.node, sharedDatabase],
-        ...replacements,
-      ]),
+      build(
+        LayerNode.group([
+          services,
+          Event.node,
+          LocationServiceMap.node,
+          InstanceLocation.node,
+          EventFeed.node,
+          PtyTicket.node,
+        ]),
+        [[Database.node, sharedDatabase], ...replacements],
+      ),
     ),
     Layer.provide(NodeHttpServer.layerHttpServices),
     Layer.provideMerge([Observability.layer, Layer.succeed(UrlParams.CurrentRedactedNames, secretParameters)]),

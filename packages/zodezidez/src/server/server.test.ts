@@ -1,4 +1,5 @@
 import { connect } from "node:net"
+import { register, SERVER_CLOSING_EVENT } from "@zodezidez/server/websocket-tracker"
 import { Effect, Layer } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
@@ -8,7 +9,6 @@ import * as Config from "../config/config.ts"
 import * as InstanceStore from "../project/instance-store.ts"
 import { createRoutes } from "./routes.ts"
 import * as Server from "./server.ts"
-import { register, SERVER_CLOSING_EVENT } from "./websocket-tracker.ts"
 
 const listeners: Array<Server.Listener> = []
 afterEach(async () => {

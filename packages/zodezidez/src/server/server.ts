@@ -1,20 +1,20 @@
 // Starts and stops the HTTP server. Each listener has services of its own; the database, the bus of the process and the
 // mDNS advertisement are shared.
 import { memoMap } from "@zodezidez/core/effect/memo-map"
+import * as ServerAuth from "@zodezidez/server/auth"
+import type { CorsOptions } from "@zodezidez/server/origin"
+import * as Tracker from "@zodezidez/server/websocket-tracker"
 import { Context, Effect, Exit, Layer, Scope } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServer from "effect/http/HttpServer"
 import { isInetAddress } from "effect/net/NetAddress"
 import * as ServerAccess from "../plugin/server-access.ts"
-import * as ServerAuth from "./auth.ts"
 import { createZodezidezClient } from "./client.ts"
 import { ListenerServer, serverLayer } from "./listener.ts"
 import * as MDNS from "./mdns.ts"
 import { isLoopback } from "./middleware/foreign-pages.ts"
 import { fromPlugin } from "./middleware/instance-context.ts"
-import type { CorsOptions } from "./origin.ts"
 import { createRoutes } from "./routes.ts"
-import * as Tracker from "./websocket-tracker.ts"
 
 export interface Options extends CorsOptions {
   readonly hostname: string

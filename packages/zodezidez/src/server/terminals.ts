@@ -1,9 +1,9 @@
 // The terminals of the current instance as its routes see them: one whose program has exited is gone.
 import * as Pty from "@zodezidez/core/pty"
 import { Effect } from "effect"
+import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { PtyNotFoundError } from "./errors.ts"
-import * as InstanceLocation from "./instance-location.ts"
 
 const notFound = ({ ptyID }: Pty.NotFoundError | Pty.ExitedError) =>
   new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` })

@@ -3,8 +3,10 @@
 // another server may still be at it.
 import * as Database from "@zodezidez/core/database"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import type * as V1 from "@zodezidez/schema/v1/session"
+import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
+import type * as Snapshot from "../snapshot/index.ts"
+import { missingPatch } from "./abandoned-patch.ts"
 import { closeInterrupted } from "./message/interrupted.ts"
 import * as MessageV2 from "./message-v2.ts"
 import * as SessionRunState from "./run-state.ts"
@@ -28,11 +30,14 @@ export const view = Effect.fnUntraced(function* <P extends { readonly items: Mes
 /** Closes abandoned answers in the store, for a session whose work belongs to the caller, and gives the messages anew. */
 export const settle = Effect.fnUntraced(function* (
   messages: Messages,
-): Effect.fn.Return<Messages, never, Database.Service | Session.Service> {
+): Effect.fn.Return<Messages, never, Database.Service | Session.Service | Snapshot.Service> {
   const { db } = yield* Database.Service
   const sessions = yield* Session.Service
 
-  const close = Effect.fnUntraced(function* ({ info: { id: messageID, sessionID } }: V1.WithParts) {
+  const close = Effect.fnUntraced(function* (
+    { info: { id: messageID, sessionID } }: V1.WithParts,
+    patch?: Snapshot.Patch,
+  ) {
     // Read again: work that was cancelled a moment ago may just have written its last words.
     const current = yield* MessageV2.get({ sessionID, messageID })
     const closed = closeInterrupted(current)
@@ -40,13 +45,21 @@ export const settle = Effect.fnUntraced(function* (
     for (const [index, part] of closed.parts.entries()) {
       if (part !== current.parts[index]) yield* sessions.updatePart(part)
     }
+    const parts = [...closed.parts]
+    if (patch) {
+      parts.push(
+        yield* sessions.updatePart({ id: V1.PartID.ascending(), sessionID, messageID, type: "patch", ...patch }),
+      )
+    }
     yield* sessions.updateMessage(closed.info)
-    return closed
+    return { ...closed, parts }
   })
 
   return yield* Effect.forEach(messages, (message) =>
     closeInterrupted(message) === message
       ? Effect.succeed(message)
-      : Effect.orDie(db.transaction(() => close(message), { behavior: "immediate" })),
+      : Effect.flatMap(missingPatch(message), (patch) =>
+          Effect.orDie(db.transaction(() => close(message, patch), { behavior: "immediate" })),
+        ),
   )
 })

@@ -20,7 +20,10 @@ const server = `
 
 it.live("a server killed during a call leaves a chat that says so and goes on", () =>
   Effect.gen(function* () {
-    const models = yield* Effect.acquireRelease(Effect.promise(ModelServer.start), ({ close }) => Effect.promise(close))
+    const models = yield* Effect.acquireRelease(
+      Effect.promise(() => ModelServer.start()),
+      ({ close }) => Effect.promise(close),
+    )
     const command = "echo $$ > pid; exec sleep 60"
     models.reply([{ text: "Waiting." }, { tool: "bash", input: { command, description: "Wait" } }], { matches: isStep })
 

@@ -79,7 +79,10 @@ const make = Effect.gen(function* () {
 
   const firstExisting = (paths: ReadonlyArray<string>) =>
     Effect.map(Effect.findFirst(paths, fs.existsSafe), Option.getOrUndefined)
-  const read = (path: string) => Effect.orElseSucceed(fs.readFileString(path), () => "")
+  const read = (path: string) =>
+    Effect.catch(fs.readFileString(path), ({ message }) =>
+      Effect.as(Effect.logWarning("failed to read instructions", { path, error: message }), ""),
+    )
   const fetch = (address: string) =>
     http.get(address).pipe(
       Effect.flatMap(({ text }) => text),

@@ -4,7 +4,7 @@ import { MessageTable, PartTable, SessionTable } from "@zodezidez/core/session/s
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
 import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
-import { and, asc, desc, eq, sql } from "drizzle-orm"
+import { and, asc, desc, eq, type SQL, sql } from "drizzle-orm"
 import { Effect, Schema } from "effect"
 import { NotFoundError } from "../storage/not-found.ts"
 import { historyStart, summaryFirst } from "./message/history.ts"
@@ -41,15 +41,9 @@ const prepare = (db: EffectSQLiteDatabase) => {
   const [session, message] = [sql.placeholder("session"), sql.placeholder("message")]
   const messages = { id: MessageTable.id, time: MessageTable.time_created, data: MessageTable.data }
   const parts = { id: PartTable.id, message: PartTable.message_id, session: PartTable.session_id, data: PartTable.data }
-  return {
-    session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
-    message: db
-      .select(messages)
-      .from(MessageTable)
-      .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
-      .prepare(),
-    before: db
-      .select(messages)
+  const before = (data: typeof MessageTable.data | SQL<MessageRow["data"]>) =>
+    db
+      .select({ ...messages, data })
       .from(MessageTable)
       .where(
         and(
@@ -59,7 +53,18 @@ const prepare = (db: EffectSQLiteDatabase) => {
       )
       .orderBy(desc(MessageTable.time_created), desc(MessageTable.id))
       .limit(sql.placeholder("limit"))
+      .prepare()
+  return {
+    session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
+    message: db
+      .select(messages)
+      .from(MessageTable)
+      .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
       .prepare(),
+    before: before(MessageTable.data),
+    beforeWithoutDiffs: before(
+      sql`json_replace(${MessageTable.data}, '$.summary.diffs', json('[]'))`.mapWith(MessageTable.data),
+    ),
     part: db
       .select(parts)
       .from(PartTable)
@@ -135,11 +140,15 @@ export const page = Effect.fn("MessageV2.page")(function* (input: {
   readonly sessionID: SessionID
   readonly limit: number
   readonly before?: string | undefined
+  /** Leaves the list of each turn's changed files empty. */
+  readonly withoutDiffs?: boolean | undefined
 }) {
   const { sessionID: session, limit, before } = input
   const start = before === undefined ? { id: "", time: Number.MAX_SAFE_INTEGER } : cursor.decode(before)
   const read = yield* statements
-  const rows = yield* Effect.orDie(read.before.all({ session, ...start, limit: limit + 1 }))
+  const rows = yield* Effect.orDie(
+    (input.withoutDiffs ? read.beforeWithoutDiffs : read.before).all({ session, ...start, limit: limit + 1 }),
+  )
   if (rows.length === 0 && !(yield* Effect.orDie(read.session.get({ session })))) {
     return yield* new NotFoundError({ message: `Session not found: ${session}` })
   }
@@ -152,10 +161,14 @@ export const page = Effect.fn("MessageV2.page")(function* (input: {
 const PAGE = 50
 
 /** Hands over a session's messages, newest first, until `visit` says that it has seen enough. */
-export const walk = Effect.fnUntraced(function* (sessionID: SessionID, visit: (message: V1.WithParts) => boolean) {
+export const walk = Effect.fnUntraced(function* (
+  sessionID: SessionID,
+  visit: (message: V1.WithParts) => boolean,
+  { withoutDiffs = false } = {},
+) {
   let before: string | undefined
   do {
-    const { items, cursor }: Page = yield* page({ sessionID, limit: PAGE, before })
+    const { items, cursor }: Page = yield* page({ sessionID, limit: PAGE, before, withoutDiffs })
     if (items.toReversed().some(visit)) return
     before = cursor
   } while (before !== undefined)
@@ -172,15 +185,19 @@ export const stream = (sessionID: SessionID) =>
     )
   })
 
-/** The history that the model sees, oldest first. What a compaction has summed up is not read. */
+/**
+ * The history that the model sees, oldest first. What a compaction has summed up is not read, and neither are the diffs
+ * of the turns: they hold whole files, which would fill the memory with garbage at every step.
+ */
 export const filterCompactedEffect = (sessionID: SessionID) =>
   Effect.suspend(() => {
     const messages: Array<V1.WithParts> = []
     const isStart = historyStart()
-    const collect = walk(sessionID, (message) => {
+    const visit = (message: V1.WithParts) => {
       messages.push(message)
       return isStart(message)
-    })
+    }
+    const collect = walk(sessionID, visit, { withoutDiffs: true })
     return Effect.map(
       Effect.catchTag(collect, "NotFoundError", () => Effect.void),
       () => summaryFirst(messages.reverse()),

@@ -43,6 +43,9 @@ interface Options extends World {
   readonly history?: (
     user: SessionV1.User,
   ) => ReadonlyArray<readonly [SessionV1.Info, ...ReadonlyArray<SessionV1.Part>]>
+  /** The files that the tools change. */
+  readonly reach?: Parameters<SessionProcessor.Handle["willChange"]>[0]
+  readonly closing?: SessionProcessor.CreateInput["closing"]
   /** Runs beside the processor. */
   readonly meanwhile?: (
     running: Fiber.Fiber<unknown>,
@@ -64,7 +67,13 @@ const answer = (options: Options = {}) =>
     const message = yield* sessions.updateMessage(assistantMessage(user, options.message))
     const model = yield* Effect.flatMap(Provider.Service, (providers) => providers.getModel("local", "m"))
     const processors = yield* SessionProcessor.Service
-    const processor = yield* processors.create({ assistantMessage: message, sessionID, model })
+    const processor = yield* processors.create({
+      assistantMessage: message,
+      sessionID,
+      model,
+      closing: options.closing,
+    })
+    if (options.reach) yield* processor.willChange(options.reach)
     const running = yield* Effect.forkChild(
       processor.process({
         user,
@@ -108,6 +117,20 @@ const run = (execute: Execute): ToolSet => ({
 
 const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test))
 
+it.live.each([
+  { age: -60_000, snapshot: "closing" },
+  { age: 60_000, snapshot: "new" },
+])(
+  "a step opens with the closing snapshot of the one before only while that is fresh: $snapshot",
+  ({ age, snapshot }) =>
+    Effect.gen(function* () {
+      models.reply([{ text: "Hello" }])
+      const closing = { snapshot: "closing", time: Date.now() - age }
+      const { parts } = yield* answer({ closing, snapshots: { track: () => Effect.succeed("new") } })
+      expect(parts[0]).toMatchObject({ type: "step-start", snapshot })
+    }),
+)
+
 it.live("stores what a model thinks, says and does", () =>
   Effect.gen(function* () {
     models.reply([
@@ -126,9 +149,10 @@ it.live("stores what a model thinks, says and does", () =>
         },
       },
       input: { tools: run(() => ({ title: "Ran", output: "done", metadata: { code: 0 } })) },
+      reach: ["/repo/a"],
       snapshots: {
         track: () => Effect.sync(() => changed.shift()),
-        patch: (hash) => Effect.succeed({ hash, files: ["/repo/a"] }),
+        patch: (hash) => Effect.succeed({ hash, files: ["/repo/a", "/repo/of-the-user"] }),
       },
     })
     const time = { start: expect.any(Number), end: expect.any(Number) }

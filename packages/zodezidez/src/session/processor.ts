@@ -18,6 +18,7 @@ import { mapExecute } from "./llm/tool-runs.ts"
 import * as LLM from "./llm.ts"
 import * as MessageV2 from "./message-v2.ts"
 import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
+import type { Reach } from "./processor/own-changes.ts"
 import type { LiveMessage, ToolOutput } from "./processor/record.ts"
 import * as Writer from "./processor/writer.ts"
 import * as SessionRetry from "./retry.ts"
@@ -41,6 +42,10 @@ export interface Handle {
   ) => Effect.Effect<SessionV1.ToolPart | undefined>
   /** Stores the result of a call that still runs. */
   readonly completeToolCall: (callID: string, output: ToolOutput) => Effect.Effect<void>
+  /** Told before a tool changes files. The step's patch lists no others. */
+  readonly willChange: (reach: Reach) => Effect.Effect<void>
+  /** For the next step of the run, once this one is over. */
+  readonly closing: () => Writer.Closing | undefined
   /** Makes the model call, again and again where a failure allows it. Failures end up on the message. Called once. */
   readonly process: (input: LLM.StreamInput) => Effect.Effect<Outcome>
 }
@@ -50,6 +55,8 @@ export interface CreateInput {
   readonly assistantMessage: LiveMessage
   readonly sessionID: SessionID
   readonly model: Provider.Model
+  /** Of the step before, in the same run. It spares this one a snapshot. */
+  readonly closing?: Writer.Closing | undefined
 }
 
 export interface Interface {
@@ -80,7 +87,7 @@ const make = Effect.gen(function* () {
     const { assistantMessage: message, sessionID, model } = input
     const { providerID } = model
     const about = { "session.id": sessionID, messageID: message.id }
-    const writer = yield* Writer.make(services, message, model)
+    const writer = yield* Writer.make(services, message, model, input.closing)
     const history = read(MessageV2.filterCompactedEffect(sessionID))
     let aborted = false
     let needsCompaction = false
@@ -158,8 +165,8 @@ const make = Effect.gen(function* () {
       return mustStop || message.error ? "stop" : "continue"
     })
 
-    const { updateToolCall, completeToolCall } = writer
-    return { message, updateToolCall, completeToolCall, process } satisfies Handle
+    const { updateToolCall, completeToolCall, willChange, closing } = writer
+    return { message, updateToolCall, completeToolCall, willChange, closing, process } satisfies Handle
   })
 
   return Service.of({ create })

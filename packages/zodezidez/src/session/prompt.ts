@@ -20,6 +20,7 @@ import * as MCP from "../mcp/index.ts"
 import * as Permission from "../permission/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
+import * as Snapshot from "../snapshot/index.ts"
 import type { PromptOps } from "../tool/prompt-ops.ts"
 import * as ToolRegistry from "../tool/registry.ts"
 import * as Truncate from "../tool/truncate.ts"
@@ -185,6 +186,7 @@ export const node = LayerNode.make({
     SessionStatus.node,
     SessionSummary.node,
     SessionTools.node,
+    Snapshot.node,
     SystemPrompt.node,
     ToolRegistry.node,
     Truncate.node,

@@ -1,5 +1,6 @@
 // Takes a session back to an earlier point, together with the files that the agent has changed since. The user can undo
 // that until work goes on; then the messages that were taken back are removed.
+import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { optional } from "@zodezidez/schema/base"
 import type * as V1 from "@zodezidez/schema/v1/session"
@@ -7,6 +8,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Snapshot from "../snapshot/index.ts"
 import * as Storage from "../storage/storage.ts"
+import * as Abandoned from "./abandoned.ts"
 import { findRemoved, findReverted } from "./revert-point.ts"
 import * as SessionRunState from "./run-state.ts"
 import { MessageID, PartID, type SessionBusyError, SessionID } from "./schema.ts"
@@ -39,6 +41,10 @@ const make = Effect.gen(function* () {
   const snapshots = yield* Snapshot.Service
   const storage = yield* Storage.Service
   const summaries = yield* SessionSummary.Service
+  const services = Context.make(Database.Service, yield* Database.Service).pipe(
+    Context.add(Session.Service, sessions),
+    Context.add(Snapshot.Service, snapshots),
+  )
 
   const get = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
   const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
@@ -52,7 +58,8 @@ const make = Effect.gen(function* () {
 
   const revert = Effect.fnUntraced(function* ({ sessionID, ...target }: RevertInput) {
     const session = yield* get(sessionID)
-    const messages = yield* messagesOf(sessionID)
+    // This gives a step that a killed server has left its patch.
+    const messages = yield* Effect.provideContext(Abandoned.settle(yield* messagesOf(sessionID)), services)
     const reverted = findReverted(messages, target)
     if (!reverted) return session
 
@@ -101,5 +108,13 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [EventV2Bridge.node, Session.node, SessionRunState.node, SessionSummary.node, Snapshot.node, Storage.node],
+  deps: [
+    Database.node,
+    EventV2Bridge.node,
+    Session.node,
+    SessionRunState.node,
+    SessionSummary.node,
+    Snapshot.node,
+    Storage.node,
+  ],
 })

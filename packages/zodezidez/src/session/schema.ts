@@ -30,7 +30,10 @@ export type GlobalSession = typeof GlobalSession.Type
 export const EmptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 
 export const Metadata = JsonMap
-export const ArchivedTimestamp = Schema.Finite
+/** The database stores a larger number, but can't give it back. */
+export const ArchivedTimestamp = Schema.Finite.check(
+  Schema.isBetween({ minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER }),
+)
 
 const { parentID, agent, model, permission, workspaceID, summary, revert } = Info.fields
 const one = { sessionID: SessionID }

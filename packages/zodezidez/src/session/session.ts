@@ -94,7 +94,7 @@ export interface Interface {
     readonly time: number
   }) => Effect.Effect<void>
   readonly setPermission: (input: SetPermissionInput) => Effect.Effect<void>
-  /** The new rules come after the session's own, so they win. */
+  /** The new rules come after the session's own, so they win. This is no activity: the update time stays. */
   readonly addPermission: (input: SetPermissionInput) => Effect.Effect<void>
   readonly setRevert: (input: SetRevertInput) => Effect.Effect<void>
   readonly clearRevert: (id: SessionID) => Effect.Effect<void>
@@ -301,7 +301,7 @@ const make = Effect.gen(function* () {
       patch(sessionID, { permission: [...permission] }),
     ),
     addPermission: Effect.fn("Session.addPermission")(({ sessionID, permission }) =>
-      patch(sessionID, (current) => ({ permission: [...(current.permission ?? []), ...permission] })),
+      patch(sessionID, (current) => ({ permission: [...(current.permission ?? []), ...permission] }), {}),
     ),
     setRevert: Effect.fn("Session.setRevert")(({ sessionID, revert, summary }) =>
       patch(sessionID, { ...(revert && { revert }), ...(summary && { summary }) }),

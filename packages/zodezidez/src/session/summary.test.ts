@@ -5,6 +5,7 @@ import { expect } from "vitest"
 import * as Config from "../config/config.ts"
 import * as Snapshot from "../snapshot/index.ts"
 import { assistantMessage, partOf, userMessage, withDatabase } from "../testing/session.ts"
+import * as MessageV2 from "./message-v2.ts"
 import * as Session from "./session.ts"
 import * as SessionSummary from "./summary.ts"
 
@@ -51,6 +52,9 @@ it.effect("keeps a turn's changes on the message that began it", () => {
       diffs: [{ file: '"\\303\\251.txt"', additions: 1, deletions: 0 }],
     })
     expect(yield* summaries.diff(turn)).toEqual([{ file: "é.txt", additions: 1, deletions: 0 }])
+    // The steps of later turns don't load them.
+    const [seen] = yield* MessageV2.filterCompactedEffect(sessionID)
+    expect(seen?.info.summary).toEqual({ title: "Title", diffs: [] })
 
     yield* summaries.summarize({ sessionID, messageID: next.id })
     expect(yield* summaries.diff({ sessionID, messageID: next.id })).toEqual([])

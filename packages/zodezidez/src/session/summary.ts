@@ -1,4 +1,5 @@
 // Which files the agent changed while it answered a message. The changes are kept on that message; clients ask for them.
+import { isDeepStrictEqual } from "node:util"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as KeyedMutex from "@zodezidez/core/util/keyed-mutex"
@@ -68,20 +69,21 @@ const make = Effect.gen(function* () {
         if ((yield* config.get()).snapshot === false) return
 
         const turn: Array<V1.WithParts> = []
-        yield* read(
-          MessageV2.walk(sessionID, (message) => {
-            const { info } = message
-            if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
-            return info.id === messageID
-          }),
-        )
+        const visit = (message: V1.WithParts) => {
+          const { info } = message
+          if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
+          return info.id === messageID
+        }
+        yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
         if (turn.at(-1)?.info.role !== "user") return
         const diffs = yield* computeDiff({ messages: turn.reverse() })
 
         const store = Effect.gen(function* () {
           // A revert may have removed it meanwhile.
           const message = yield* userMessage(sessionID, messageID)
-          if (message) yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
+          // The changes hold whole files, and each update of the message is kept as an event.
+          if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return
+          yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
         })
         yield* database.db.transaction(() => store, { behavior: "immediate" })
       },

@@ -1,5 +1,5 @@
 import { it } from "@effect/vitest"
-import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as AppNodeBuilder from "@zodezidez/core/effect/app-node-builder"
 import { Effect, Layer } from "effect"
 import { describe, expect } from "vitest"
 import type { InstanceContext } from "../effect/instance-context.ts"
@@ -38,7 +38,7 @@ const run = <A, E>(
 ) =>
   Effect.flatMap(SystemPrompt.Service, body).pipe(
     Effect.provide(
-      LayerNode.compile(SystemPrompt.node, [
+      AppNodeBuilder.build(SystemPrompt.node, [
         [Skill.node, Layer.mock(Skill.Service, { available: () => Effect.succeed(skills) })],
         [MCP.node, Layer.mock(MCP.Service, { instructions: () => Effect.succeed(servers) })],
       ]),

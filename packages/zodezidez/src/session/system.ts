@@ -1,8 +1,10 @@
 // The parts of a system prompt that depend on the model, the directory and the agent. The session engine asks for them
 // at every step, so each tells how things are at that moment.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as Reference from "@zodezidez/core/reference"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer } from "effect"
+import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as MCP from "../mcp/index.ts"
 import { disabled, merge } from "../permission/rules.ts"
@@ -12,7 +14,7 @@ import * as Skill from "../skill/index.ts"
 export { provider } from "./system-family.ts"
 
 export interface Interface {
-  /** The model, the machine and the project. */
+  /** The model, the machine and the project; then the references that have a description, if there are any. */
   readonly environment: (model: Pick<Model, "providerID" | "api">) => Effect.Effect<ReadonlyArray<string>>
   /** The skills that the agent may load; nothing when it may load none. */
   readonly skills: (agent: Skill.Reader) => Effect.Effect<string | undefined>
@@ -31,9 +33,37 @@ const serverBlock = ({ name, instructions }: MCP.Instructions) => [
   "  </server>",
 ]
 
+const referenceBlocks = (references: ReadonlyArray<Reference.Info>) => {
+  const described = references.filter(({ description }) => description).sort((a, b) => a.name.localeCompare(b.name))
+  if (described.length === 0) return []
+  const lines = [
+    "Project references provide additional directories that can be accessed when relevant.",
+    "<available_references>",
+    ...described.flatMap(({ name, path, description }) => [
+      "  <reference>",
+      `    <name>${name}</name>`,
+      `    <path>${path}</path>`,
+      `    <description>${description}</description>`,
+      "  </reference>",
+    ]),
+    "</available_references>",
+  ]
+  return [lines.join("\n")]
+}
+
 const make = Effect.gen(function* () {
   const skill = yield* Skill.Service
   const mcp = yield* MCP.Service
+  const location = yield* InstanceLocation.Service
+
+  // A chat goes on where no location can be built, as in a directory that was deleted.
+  const references = location
+    .provide(Reference.Service.use(({ list }) => list()))
+    .pipe(
+      Effect.catchDefect((error) =>
+        Effect.as(Effect.logWarning("failed to list references", { error: String(error) }), []),
+      ),
+    )
 
   return Service.of({
     environment: Effect.fn("SystemPrompt.environment")(function* ({ providerID, api }) {
@@ -49,7 +79,7 @@ const make = Effect.gen(function* () {
         `  Today's date: ${today()}`,
         "</env>",
       ]
-      return [lines.join("\n")]
+      return [lines.join("\n"), ...referenceBlocks(yield* references)]
     }),
 
     skills: Effect.fn("SystemPrompt.skills")(function* (agent) {
@@ -73,4 +103,4 @@ const make = Effect.gen(function* () {
 })
 
 export const layer = Layer.effect(Service, make)
-export const node = LayerNode.make({ service: Service, layer, deps: [Skill.node, MCP.node] })
+export const node = LayerNode.make({ service: Service, layer, deps: [Skill.node, MCP.node, InstanceLocation.node] })

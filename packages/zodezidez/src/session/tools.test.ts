@@ -37,6 +37,7 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
     const state = { status: "running" as const, input: {}, time: { start: 1 } }
     let part = partOf(message, { type: "tool", tool: name, callID: "call", state }) as SessionV1.ToolPart
     const completed: Array<unknown> = []
+    const reaches: Array<unknown> = []
     const tools = yield* SessionTools.Service.use((service) =>
       service.resolve({
         agent,
@@ -46,6 +47,7 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
           message,
           updateToolCall: (_, change) => Effect.sync(() => (part = change(part))),
           completeToolCall: (_, output) => Effect.sync(() => void completed.push(output)),
+          willChange: (reach) => Effect.sync(() => void reaches.push(reach)),
         },
         bypassAgentCheck: false,
         messages: [],
@@ -57,7 +59,7 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
       try: async () => tools[name]!.execute!(args, options),
       catch: (error) => error as Error,
     })
-    return { result, part, completed, names: Object.keys(tools) }
+    return { result, part, completed, reaches, names: Object.keys(tools) }
   }).pipe(
     Effect.provide(
       LayerNode.compile(SessionTools.node, [
@@ -175,7 +177,8 @@ describe("the tools of MCP servers", () => {
         ],
       }))
       const mcp = { tools: () => Effect.succeed({ docs_find: { def, client: find } }) }
-      const { result, names } = yield* call("docs_find", { what: "it" }, { mcp })
+      const { result, names, reaches } = yield* call("docs_find", { what: "it" }, { mcp })
+      expect(reaches).toEqual(["any"])
       expect(names).toEqual(["read", "docs_find"])
       expect(result).toMatchObject({
         title: "",
@@ -209,6 +212,15 @@ describe("the tools of MCP servers", () => {
       ])
       const one = yield* call("list_mcp_resources", { server: "wiki" }, { mcp })
       expect(one.result).toMatchObject({ title: "MCP resources: wiki", metadata: { count: 1, server: "wiki" } })
+    }),
+  )
+
+  it.live("don't reach the server for a resource that is refused", () =>
+    Effect.gen(function* () {
+      const readResource = () => Effect.die(new Error("The server was asked"))
+      const world = { mcp: { ...mcp, readResource }, permission: [rule("read", "deny")] }
+      const refused = call("read_mcp_resource", { server: "docs", uri: "doc:a" }, world)
+      expect(yield* Effect.flip(refused)).toBeInstanceOf(Permission.DeniedError)
     }),
   )
 

@@ -8,6 +8,7 @@ import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { ToolExecutionOptions, ToolSet } from "ai"
 import { Context, Effect, Layer } from "effect"
 import type * as Agent from "../agent/agent.ts"
+import { rulesInSession } from "../agent/session-rules.ts"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as McpCatalog from "../mcp/catalog.ts"
@@ -27,12 +28,12 @@ import type * as Session from "./session.ts"
 import { fromToolResult } from "./tools/mcp-content.ts"
 import { resourceServers, resourceTools } from "./tools/resource-tools.ts"
 
-export interface ResolveInput {
+export interface ResolveInput extends Permission.Supervision {
   readonly agent: Agent.Info
   readonly session: Pick<Session.Info, "id" | "permission">
   readonly model: Provider.Model
   /** Of the message that the calls belong to. */
-  readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall">
+  readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall" | "willChange">
   /** The user has named a subagent. */
   readonly bypassAgentCheck: boolean
   /** The history as the model sees it in this step. */
@@ -57,6 +58,9 @@ interface Call {
   readonly after: (output: unknown) => Effect.Effect<unknown>
 }
 
+/** The built-in tools that can't tell which files they change. */
+const runsPrograms = new Set(["bash", "task", "execute"])
+
 const make = Effect.gen(function* () {
   const flags = yield* RuntimeFlags.Service
   const mcp = yield* MCP.Service
@@ -66,7 +70,7 @@ const make = Effect.gen(function* () {
   const truncation = yield* Truncate.Service
 
   const resolve = Effect.fn("SessionTools.resolve")(function* (input: ResolveInput) {
-    const { agent, session, model, processor, promptOps, bypassAgentCheck, messages } = input
+    const { agent, session, model, processor, promptOps, bypassAgentCheck, messages, rootRuleset } = input
     const { id: sessionID, permission = [] } = session
     const { id: messageID } = processor.message
     const ids = { sessionID, messageID }
@@ -85,13 +89,15 @@ const make = Effect.gen(function* () {
         messages,
         extra: { model, bypassAgentCheck, promptOps },
         metadata: (update) => processor.updateToolCall(callID, showProgress(args, update)),
+        willChange: processor.willChange,
         ask: (request) =>
           permissions.ask(
             {
               ...request,
               sessionID,
               tool: { messageID, callID },
-              ruleset: Permission.merge(agent.permission, permission),
+              ruleset: rulesInSession(agent, permission),
+              rootRuleset,
             },
             abort,
           ),
@@ -130,6 +136,7 @@ const make = Effect.gen(function* () {
         ToolJsonSchema.fromTool(each),
         Effect.fnUntraced(function* ({ args, context, before, after }) {
           yield* before
+          if (each.isCustom || runsPrograms.has(each.id)) yield* processor.willChange("any")
           const output = placeFiles(yield* each.execute(args, context), ids)
           yield* after(output)
           return output
@@ -169,6 +176,7 @@ const make = Effect.gen(function* () {
         { properties: {}, ...schema },
         Effect.fnUntraced(function* ({ args, context, before, after }) {
           yield* before
+          yield* processor.willChange("any")
           const attributes = {
             "tool.name": key,
             "tool.call_id": context.callID,

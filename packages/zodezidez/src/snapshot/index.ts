@@ -121,6 +121,7 @@ const make = Effect.gen(function* () {
   })
 
   const compare = Effect.fnUntraced(function* (from: string, to: string) {
+    if (from === to) return []
     const { repository } = yield* findRepository
     const comparison = { repository, from: yield* treeOf(from), to: yield* treeOf(to) }
     const differences = yield* git.tree.diff({

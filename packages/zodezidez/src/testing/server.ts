@@ -1,22 +1,13 @@
 // For tests of routes: the whole server on the loopback address, and requests to it.
 import { afterAll, onTestFinished } from "vitest"
 import * as Server from "../server/server.ts"
+import { requestsTo } from "./requests.ts"
 
 /** Serves until the tests of the file are done. Call it at the top of the file. */
 export const serve = async (options: Partial<Server.Options> = {}) => {
   const listener = await Server.listen({ hostname: "127.0.0.1", port: 0, ...options })
   afterAll(() => listener.stop(true))
-  const request = (path: string, init?: RequestInit) => fetch(new URL(path, listener.url), init)
-
-  /** Asks on behalf of a directory. A body of text is sent as it is, any other as JSON. */
-  const client = (directory: string) => async (method: string, path: string, body?: unknown) => {
-    const headers = { "content-type": "application/json", "x-zodezidez-directory": encodeURIComponent(directory) }
-    const sent = typeof body === "string" ? body : JSON.stringify(body)
-    const response = await request(path, { method, headers, ...(sent !== undefined && { body: sent }) })
-    const text = await response.text()
-    const isJson = response.headers.get("content-type")?.startsWith("application/json")
-    return { status: response.status, headers: response.headers, body: isJson ? JSON.parse(text) : text }
-  }
+  const { request, client } = requestsTo(listener.url)
 
   /** Follows a stream of events until the test ends. The list grows with each frame. */
   const follow = async (path: string) => {
@@ -28,7 +19,10 @@ export const serve = async (options: Partial<Server.Options> = {}) => {
       for await (const text of body!.pipeThrough(new TextDecoderStream())) {
         const parts = (rest + text).split("\n\n")
         rest = parts.pop()!
-        frames.push(...parts.map((part) => JSON.parse(part.slice("data: ".length))))
+        // A line that begins with a colon is a comment.
+        frames.push(
+          ...parts.filter((part) => !part.startsWith(":")).map((part) => JSON.parse(part.slice("data: ".length))),
+        )
       }
     }
     const ended = read().catch(() => {})

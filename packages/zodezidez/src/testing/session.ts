@@ -1,5 +1,6 @@
 // For tests of the session engine: the store over an empty database, an instance to run in, and messages to store.
 import * as Database from "@zodezidez/core/database"
+import * as AppNodeBuilder from "@zodezidez/core/effect/app-node-builder"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { ProjectTable } from "@zodezidez/core/project/sql"
 import { AbsolutePath } from "@zodezidez/schema/base"
@@ -29,7 +30,10 @@ export const withDatabase = <N extends LayerNode.Node>(
       yield* db.insert(ProjectTable).values(row).onConflictDoNothing()
     }),
   ).pipe(Layer.provideMerge(file))
-  const services = LayerNode.compile(LayerNode.group([node, Database.node]), [[Database.node, filled], ...replacements])
+  const services = AppNodeBuilder.build(LayerNode.group([node, Database.node]), [
+    [Database.node, filled],
+    ...replacements,
+  ])
   return Layer.mergeAll(services, Layer.succeed(InstanceRef, instance()), Logger.layer([]))
 }
 

@@ -101,8 +101,9 @@ export const ApplyPatchTool = Tool.define(
     const fs = yield* FSUtil.Service
 
     /** Gives the step with what it really changed, so that it can be undone: formatters have their say too. */
-    const perform = Effect.fnUntraced(function* (step: Step) {
+    const perform = Effect.fnUntraced(function* (step: Step, context: Tool.ToolContext) {
       const { type, filePath, movePath, isRespelling, after } = step
+      if (context.willChange) yield* context.willChange(movePath === undefined ? [filePath] : [filePath, movePath])
       const before = Bom.decode((yield* files.read(filePath)) ?? new Uint8Array())
       let { text } = after
       if (type === "delete") {
@@ -138,7 +139,7 @@ export const ApplyPatchTool = Tool.define(
         metadata: { filepath: patterns.join(", "), ...describeSteps(instance, steps) },
       })
       const done = yield* Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot)).pipe(
-        Effect.andThen(Effect.forEach(steps, perform)),
+        Effect.andThen(Effect.forEach(steps, (step) => perform(step, context))),
         // A patch that is cut short leaves some files changed and others not.
         Effect.uninterruptible,
       )

@@ -64,13 +64,14 @@ const run = <A, E>(
   )
 
 const call = { providerID: "p", modelID: "claude-sonnet-4", agent: build }
-const always = "bash read glob grep edit write task webfetch todowrite skill apply_patch"
+const always = "bash read glob grep edit write task webfetch todowrite websearch open_browser skill apply_patch"
 
 describe("the built-in tools", () => {
   it.live.each<readonly [string, World["flags"], string]>([
     ["a terminal", {}, `invalid question ${always}`],
     ["the desktop", { client: "desktop", experimentalPlanMode: true }, `invalid question ${always}`],
     ["a terminal that plans", { experimentalPlanMode: true }, `invalid question ${always} plan_exit`],
+    ["those who ask language servers", { experimentalLspTool: true }, `invalid question ${always} lsp`],
     ["another client", { client: "acp", experimentalPlanMode: true }, `invalid ${always}`],
     ["another client that can ask", { client: "acp", enableQuestionTool: true }, `invalid question ${always}`],
   ])("for %s", ([, flags = {}, expected]) =>

@@ -144,7 +144,7 @@ const make = Effect.gen(function* () {
       const custom = [...(yield* CustomTools.find(instance)), ...(yield* fromPlugins(instance))]
       const ready = yield* Effect.forEach(builtin, Tool.init)
       const named = { task: ready[builtin.indexOf(task)]!, read: ready[builtin.indexOf(read)]! }
-      return { all: [...ready, ...custom], named }
+      return { all: [...ready, ...custom.map((tool) => ({ ...tool, isCustom: true }))], named }
     }, Effect.provideContext(services)),
   )
   const all = InstanceState.use(state, (tools) => tools.all)

@@ -55,8 +55,8 @@ export const ShellTool = Tool.define(
           const instance = yield* InstanceState.context
           const cwd =
             workdir === undefined ? instance.directory : yield* Scan.resolvePath(workdir, instance.directory, shell)
-          yield* Scan.ask(context, yield* Scan.collect(command, cwd, shell, instance), command)
           const env = yield* shellEnv(context, cwd)
+          yield* Scan.ask(context, yield* Scan.collect(command, cwd, shell, instance, env), command)
           return yield* run({ shell, command, cwd, env, timeout }, context)
         }, Effect.provideContext(services)),
       }

@@ -41,6 +41,8 @@ export interface ToolContext {
     | undefined
   /** Shows a title and metadata on the call while it runs. */
   readonly metadata: (update: { readonly title?: string; readonly metadata?: Metadata }) => Effect.Effect<void>
+  /** Names the files that the call is about to write or delete, so that a revert takes these back and no others. */
+  readonly willChange?: ((paths: ReadonlyArray<string>) => Effect.Effect<void>) | undefined
   /** Asks the user, unless a rule decides. Fails when the answer is no. An abort withdraws it and interrupts the call. */
   readonly ask: (request: PermissionRequest) => Effect.Effect<void, Error>
 }
@@ -75,6 +77,8 @@ export interface ToolDeclaration<P extends Parameters> {
 /** A tool that stands ready in a project instance. It checks its arguments itself. */
 export interface ToolInfo extends Omit<ToolDeclaration<Parameters>, "execute" | "formatValidationError"> {
   readonly id: string
+  /** The user's own or a plugin's, even where it bears the id of a built-in tool. */
+  readonly isCustom?: boolean
   readonly execute: (args: unknown, context: ToolContext) => Effect.Effect<ToolExecuteResult, Error>
 }
 

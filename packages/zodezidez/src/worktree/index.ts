@@ -116,14 +116,13 @@ const make = Effect.gen(function* () {
   })
 
   const open = Effect.fnUntraced(function* (directory: string) {
-    const logged = (failure: string) =>
-      Effect.tapError((message: string) => Effect.logError(failure, { directory, message }))
+    const logAs = (failure: string) => (message: string) => Effect.logError(failure, { directory, message })
     yield* git
       .run(directory, ["reset", "--hard"], "Failed to populate worktree")
-      .pipe(logged("worktree checkout failed"))
+      .pipe(Effect.tapError(logAs("worktree checkout failed")))
     yield* instances.load({ directory }).pipe(
       Effect.catchCause((cause) => Effect.fail(errorMessage(Cause.squash(cause)))),
-      logged("worktree bootstrap failed"),
+      Effect.tapError(logAs("worktree bootstrap failed")),
     )
   })
 

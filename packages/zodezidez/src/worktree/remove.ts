@@ -24,12 +24,18 @@ export const make = (git: WorktreeGit, fs: FSUtil.Interface, instances: Instance
     if (yield* fs.existsSafe(directory)) yield* git.attempt(directory, ["fsmonitor--daemon", "stop"])
   })
 
+  /** Clones of one remote are one project and share its folder, but each lists only its own worktrees. */
+  const isAnothersWorktree = Effect.fnUntraced(function* (target: string, root: string) {
+    const { exitCode, stdout } = yield* git.attempt(target, ["rev-parse", "--show-toplevel"])
+    return exitCode === 0 && isStrictlyInside(root, yield* canonical(stdout.toString().replace(/\r?\n$/, "")))
+  })
+
   const removeLeftover = Effect.fnUntraced(function* (target: string, root: string, entries: ReadonlyArray<Listed>) {
     if (!(yield* fs.existsSafe(target))) return yield* instances.disposeDirectory(target)
     const isPartOfOne = entries.some(
       ({ directory }) => isStrictlyInside(root, directory) && contains(directory, target),
     )
-    if (!isStrictlyInside(root, target) || isPartOfOne) {
+    if (!isStrictlyInside(root, target) || isPartOfOne || (yield* isAnothersWorktree(target, root))) {
       return yield* Effect.fail(`Not a worktree of this project: ${target}`)
     }
     yield* vacate(target)

@@ -1,5 +1,6 @@
 // Terminals: programs that run in a project's directory and that clients attach to over a WebSocket.
 import * as Pty from "@zodezidez/schema/pty"
+import { ConnectToken } from "@zodezidez/server/pty-ticket"
 import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiError from "effect/http-api/HttpApiError"
@@ -7,7 +8,6 @@ import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { describe, instanceApi, routing, terminalSocketApi, WorkspaceRoutingQuery } from "../declaration.ts"
 import { PtyForbiddenError, PtyNotFoundError } from "../errors.ts"
-import { ConnectToken } from "../pty-ticket.ts"
 
 export const ShellItem = Schema.Struct({ path: Schema.String, name: Schema.String, acceptable: Schema.Boolean })
 

@@ -6,9 +6,9 @@ import * as Ripgrep from "@zodezidez/core/ripgrep"
 import { RelativePath } from "@zodezidez/schema/base"
 import { Duration, Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as InstanceLocation from "../../effect/instance-location.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import { FileApi } from "../groups/file.ts"
-import * as InstanceLocation from "../instance-location.ts"
 import { fileContent, fileNodes, textMatch } from "./file-view.ts"
 
 const defaultLimit = 10

@@ -39,6 +39,8 @@ export const globalHandlers = HttpApiBuilder.group(
           return info
         }, Effect.uninterruptible),
         dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
+          // First, so that an instance which boots meanwhile already reads the files as they are now.
+          yield* config.invalidate()
           yield* disposeAllInstancesAndEmitGlobalDisposed(instances)
           return true
         }),

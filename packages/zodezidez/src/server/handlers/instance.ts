@@ -3,6 +3,7 @@ import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Agent from "../../agent/agent.ts"
 import * as Command from "../../command/index.ts"
+import * as InstanceLocation from "../../effect/instance-location.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as Format from "../../format/index.ts"
 import * as LSP from "../../lsp/lsp.ts"
@@ -20,12 +21,13 @@ export const instanceHandlers = HttpApiBuilder.group(
     const commands = yield* Command.Service
     const formatters = yield* Format.Service
     const instances = yield* InstanceStore.Service
+    const location = yield* InstanceLocation.Service
     const lsp = yield* LSP.Service
     const skills = yield* Skill.Service
     const vcs = yield* Vcs.Service
     return handlers.handleAll({
       dispose: Effect.fn("InstanceHttpApi.dispose")(function* () {
-        yield* markInstanceForDisposal(instances)
+        yield* markInstanceForDisposal(instances, location)
         return true
       }),
       path: Effect.fn("InstanceHttpApi.path")(function* () {

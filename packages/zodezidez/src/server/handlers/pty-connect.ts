@@ -1,18 +1,12 @@
 import type * as Pty from "@zodezidez/core/pty"
+import * as PtyTicket from "@zodezidez/server/pty-ticket"
+import * as TerminalSocket from "@zodezidez/server/terminal-socket"
 import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as HttpApiError from "effect/http-api/HttpApiError"
 import { PtyConnectApi } from "../groups/pty.ts"
-import * as PtyTicket from "../pty-ticket.ts"
-import * as TerminalSocket from "../terminal-socket.ts"
 import * as Terminals from "../terminals.ts"
-
-/** Where the client stopped reading. Anything but a position counts as none. */
-const position = (text: string | undefined) => {
-  const cursor = text ? Number(text) : Number.NaN
-  return Number.isSafeInteger(cursor) && cursor >= -1 ? cursor : undefined
-}
 
 export const ptyConnectHandlers = HttpApiBuilder.group(
   PtyConnectApi,
@@ -33,7 +27,7 @@ export const ptyConnectHandlers = HttpApiBuilder.group(
           () => new HttpApiError.NotFound(),
         )
         const attach = (client: Pty.AttachInput) => terminals.useOne(ptyID, (pty) => pty.attach(ptyID, client))
-        yield* TerminalSocket.serve(request, attach, position(cursor))
+        yield* TerminalSocket.serve(request, attach, TerminalSocket.position(cursor))
         return HttpServerResponse.empty()
       }),
     })

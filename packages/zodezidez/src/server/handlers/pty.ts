@@ -1,11 +1,11 @@
 import * as Shell from "@zodezidez/core/shell"
+import * as PtyTicket from "@zodezidez/server/pty-ticket"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as Plugin from "../../plugin/index.ts"
 import { PtyForbiddenError } from "../errors.ts"
 import { PtyApi } from "../groups/pty.ts"
-import * as PtyTicket from "../pty-ticket.ts"
 import * as Terminals from "../terminals.ts"
 
 export const ptyHandlers = HttpApiBuilder.group(

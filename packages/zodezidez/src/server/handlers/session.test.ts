@@ -203,6 +203,15 @@ it("changes add up, also those that arrive together", async () => {
   expect(after.permission).toEqual(expect.arrayContaining(rules))
 })
 
+it("refuses an archive time that could not be read back", async () => {
+  const path = await create()
+  for (const archived of [9007199254740994, -1e300]) {
+    expect((await call("PATCH", path, { time: { archived } })).status).toBe(400)
+  }
+  await call("PATCH", path, { time: { archived: Number.MAX_SAFE_INTEGER } })
+  expect((await call("GET", path)).body.time.archived).toBe(Number.MAX_SAFE_INTEGER)
+})
+
 describe("messages come in pages", () => {
   const said = (body: any) => body.flatMap(told).join("")
   let path: string

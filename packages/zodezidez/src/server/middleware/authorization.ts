@@ -1,11 +1,12 @@
 // The gates that a request passes before anything else looks at it.
+
+import * as ServerAuth from "@zodezidez/server/auth"
+import { hasPtyConnectTicketURL } from "@zodezidez/server/pty-ticket"
+import * as RequestUrl from "@zodezidez/server/request-url"
 import { Effect, Layer } from "effect"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
-import * as ServerAuth from "../auth.ts"
-import { hasPtyConnectTicketURL } from "../pty-ticket.ts"
-import * as RequestUrl from "../request-url.ts"
 
 /** For every endpoint of the root and instance APIs. */
 export class ExperimentalHttpApiAuthorization extends HttpApiMiddleware.Service<ExperimentalHttpApiAuthorization>()(
@@ -17,8 +18,7 @@ export class ExperimentalHttpApiPtyConnectAuthorization extends HttpApiMiddlewar
   "@zodezidez/ExperimentalHttpApiPtyConnectAuthorization",
 ) {}
 
-export const WWW_AUTHENTICATE = 'Basic realm="Secure Area"'
-const refused = HttpServerResponse.empty({ status: 401, headers: { "www-authenticate": WWW_AUTHENTICATE } })
+const refused = HttpServerResponse.empty({ status: 401, headers: { "www-authenticate": ServerAuth.WWW_AUTHENTICATE } })
 
 type Passes = (request: HttpServerRequest) => boolean
 

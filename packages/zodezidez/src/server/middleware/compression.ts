@@ -1,11 +1,11 @@
 // Compresses finished answers. Streams go out as they are written.
 import { promisify } from "node:util"
 import * as zlib from "node:zlib"
+import * as RequestUrl from "@zodezidez/server/request-url"
 import { Effect } from "effect"
 import * as HttpBody from "effect/http/HttpBody"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
-import * as RequestUrl from "../request-url.ts"
 
 type Response = HttpServerResponse.HttpServerResponse
 type Request = Pick<HttpServerRequest, "method" | "url" | "headers">

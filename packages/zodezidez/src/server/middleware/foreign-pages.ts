@@ -1,10 +1,11 @@
 // Keeps other people's web pages out. A browser sends a page's request even when the page may not read the answer, and
 // here a single request can start a project with its plugins, or a command.
+
+import { type CorsOptions, isAllowedRequestOrigin } from "@zodezidez/server/origin"
 import { Effect } from "effect"
 import type { Headers } from "effect/http/Headers"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
-import { type CorsOptions, isAllowedRequestOrigin } from "../origin.ts"
 
 export interface Rules extends CorsOptions {
   /**

@@ -1,12 +1,13 @@
 // Runs a handler inside the instance of the request's directory, which boots when this is its first request. A ticket
 // boots nothing: nobody has checked it yet, and a good one is for a terminal of an instance that is up.
+
+import { hasPtyConnectTicketURL } from "@zodezidez/server/pty-ticket"
 import { Effect, Layer } from "effect"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import { InstanceRef, WorkspaceRef } from "../../effect/instance-ref.ts"
 import * as InstanceStore from "../../project/instance-store.ts"
-import { hasPtyConnectTicketURL } from "../pty-ticket.ts"
 import { WorkspaceRouteContext } from "./workspace-routing.ts"
 
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<

@@ -2,13 +2,14 @@
 import { Flag } from "@zodezidez/core/flag/flag"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { WorkspaceID } from "@zodezidez/schema/workspace-id"
+import { decodeDirectory } from "@zodezidez/server/location"
+import * as RequestUrl from "@zodezidez/server/request-url"
 import { Context, Effect, Layer, Schema } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import * as Session from "../../session/session.ts"
-import * as RequestUrl from "../request-url.ts"
 
 export class WorkspaceRouteContext extends Context.Service<
   WorkspaceRouteContext,
@@ -19,15 +20,6 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
   WorkspaceRoutingMiddleware,
   { provides: WorkspaceRouteContext }
 >()("@zodezidez/ExperimentalHttpApiWorkspaceRouting") {}
-
-/** Clients send the header percent-encoded. A path with a lone "%" in it comes from one that does not. */
-export const decodeDirectory = (header: string | undefined) => {
-  try {
-    return header && decodeURIComponent(header)
-  } catch {
-    return header
-  }
-}
 
 export const unknownWorkspace = (id: string) =>
   HttpServerResponse.text(`Workspace not found: ${id}`, { status: 500, contentType: "text/plain; charset=utf-8" })

@@ -4,6 +4,7 @@ import { InstallationVersion } from "@zodezidez/core/installation/version"
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type { ModelMessage, ToolSet } from "ai"
 import { Effect } from "effect"
+import { rulesInSession } from "../../agent/session-rules.ts"
 import type * as Auth from "../../auth/index.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import type * as RuntimeFlags from "../../effect/runtime-flags.ts"
@@ -109,7 +110,7 @@ export const resolveTools = ({
   tools,
   user,
 }: Pick<StreamInput, "agent" | "permission" | "tools" | "user">): ToolSet => {
-  const disabled = Permission.disabled(Object.keys(tools), Permission.merge(agent.permission, permission))
+  const disabled = Permission.disabled(Object.keys(tools), rulesInSession(agent, permission))
   return Object.fromEntries(
     Object.entries(tools).filter(([name]) => !disabled.has(name) && user.tools?.[name] !== false),
   )

@@ -1,6 +1,6 @@
 // Keeps the tools that the SDK runs in step with the one who reads the call's stream. The SDK reads ahead: without this
 // a tool could run before the reader has seen its call, and its result would be lost when the provider breaks off.
-import { attempt } from "@zodezidez/core/util/attempt"
+import { promiseTry } from "@zodezidez/core/util/promise-try"
 import type { TextStreamPart, ToolSet } from "ai"
 
 type Part = TextStreamPart<ToolSet>
@@ -37,7 +37,7 @@ export class ToolRuns {
       const { toolCallId, abortSignal } = options
       const call = this.#call(toolCallId)
       await Promise.race([call.seen.promise, rejectOnAbort(abortSignal)])
-      const running = attempt(() => execute(input, options))
+      const running = promiseTry(() => execute(input, options))
       const about = { toolCallId, toolName, input, dynamic: true as const }
       call.result = running.then(
         (output): Part => ({ type: "tool-result", ...about, output }),

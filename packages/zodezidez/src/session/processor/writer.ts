@@ -15,6 +15,7 @@ import type * as Session from "../session.ts"
 import { getUsage } from "../store/usage.ts"
 import type * as SessionSummary from "../summary.ts"
 import * as Blocks from "./blocks.ts"
+import * as OwnChanges from "./own-changes.ts"
 import type { LiveMessage } from "./record.ts"
 import * as ToolCalls from "./tool-calls.ts"
 import { isRepetition, omittedNote, toolResultOutput } from "./tool-output.ts"
@@ -37,43 +38,68 @@ type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: T
 const isRejection = (error: unknown) =>
   error instanceof Permission.RejectedError || error instanceof Question.RejectedError
 
-export const make = Effect.fnUntraced(function* (services: Services, message: LiveMessage, model: Provider.Model) {
+/** The snapshot with which a step has ended, and when it was taken. */
+export interface Closing {
+  readonly snapshot: string
+  readonly time: number
+}
+
+/** For so long a closing snapshot may open the next step. A revert can lose what the user saves in between. */
+const CLOSING_LIFETIME = 2000
+
+export const make = Effect.fnUntraced(function* (
+  services: Services,
+  message: LiveMessage,
+  model: Provider.Model,
+  closing?: Closing,
+) {
   const { images, permissions, plugin, session, snapshots, summaries, scope } = services
   const { id: messageID, sessionID } = message
   const calls = ToolCalls.make(session, message)
   const blocks = Blocks.make(session, plugin, message)
+  const own = OwnChanges.make()
   const ids = () => ({ id: PartID.ascending(), sessionID, messageID })
   const store = () => session.updateMessage({ ...message })
 
   let snapshot: string | undefined
+  let latest = closing
   let taking: Fiber.Fiber<void> | undefined
   let wasRejected = false
 
+  const track = Effect.gen(function* () {
+    const snapshot = yield* snapshots.track()
+    latest = snapshot ? { snapshot, time: Date.now() } : undefined
+    return snapshot
+  })
+
   /** Nothing of the step changes files before a tool runs, so neither the request nor the first words wait for this. */
   const takeSnapshot = Effect.fnUntraced(function* (part: SessionV1.StepStartPart) {
-    snapshot = yield* snapshots.track()
+    snapshot = yield* track
     if (snapshot) yield* session.updatePart({ ...part, snapshot })
   })
   const snapshotTaken = Effect.suspend(() => (taking ? Fiber.join(taking) : Effect.void))
 
   const startStep = Effect.gen(function* () {
     yield* snapshotTaken
+    if (latest && Date.now() - latest.time < CLOSING_LIFETIME) snapshot ??= latest.snapshot
     const part = yield* session.updatePart({ ...ids(), type: "step-start" as const, ...(snapshot && { snapshot }) })
     if (!snapshot) taking = yield* Effect.forkIn(takeSnapshot(part), scope)
   })
 
-  /** Records which files have changed since the step began. */
+  /** Records which files the step has changed. */
   const storePatch = Effect.fnUntraced(function* (current?: string) {
     const before = snapshot
     snapshot = undefined
-    if (!before || before === current) return
-    const { hash, files } = yield* snapshots.patch(before, current)
+    if (!before || before === current || own.isEmpty()) return
+    const { hash, files: changed } = yield* snapshots.patch(before, current)
+    const files = yield* own.among(changed)
     if (files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, files })
   })
 
   const finishStep = Effect.fnUntraced(function* ({ reason, usage, providerMetadata }: Event<"step-finish">) {
     yield* snapshotTaken
-    const current = yield* snapshots.track()
+    // A step that has changed no file ends where it began.
+    const current = own.isEmpty() ? snapshot : yield* track
     yield* blocks.finishReasoning
     const { cost, tokens } = getUsage({ model, usage: usage ?? {}, metadata: providerMetadata })
     message.finish = reason
@@ -178,6 +204,13 @@ export const make = Effect.fnUntraced(function* (services: Services, message: Li
     write,
     updateToolCall: calls.updateToolCall,
     completeToolCall: calls.completeToolCall,
+    willChange: (reach: OwnChanges.Reach) =>
+      Effect.suspend(() => {
+        latest = undefined
+        return own.add(reach)
+      }),
+    /** Nothing when the step has changed files since its last snapshot. */
+    closing: () => latest,
     /** The user has refused something that a tool asked for. */
     wasRejected: () => wasRejected,
 

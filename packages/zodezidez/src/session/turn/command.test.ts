@@ -64,3 +64,20 @@ it.live("a task for a subagent that is not there fails, and holds up nothing", (
     }),
   ),
 )
+
+it.live("of several tasks each runs once, the oldest first", () =>
+  chat(models, {}, (client) =>
+    Effect.gen(function* () {
+      const task = (prompt: string) => ({ type: "subtask", prompt, description: prompt, agent: "explore" }) as const
+      yield* client.say("", { parts: [task("one")], noReply: true })
+      for (const text of ["1", "2", "3", "All done."]) models.reply([{ text }], { matches: isStep })
+      expect(told(yield* client.say("", { parts: [task("two"), task("three")] }))).toEqual(["All done."])
+      const calls = (yield* client.messages).flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
+      expect(calls.map(({ state }) => `${state.input.prompt} ${state.status}`)).toEqual([
+        "one completed",
+        "two completed",
+        "three completed",
+      ])
+    }),
+  ),
+)

@@ -3,6 +3,7 @@ import * as Database from "@zodezidez/core/database"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { type Cause, Context, Effect } from "effect"
+import * as Snapshot from "../../snapshot/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
 import * as Abandoned from "../abandoned.ts"
 import * as SessionCompaction from "../compaction.ts"
@@ -28,6 +29,9 @@ interface Run {
   readonly ended: V1.MessageID | undefined
   /** How often there was something to do. */
   step: number
+  /** Asked for together with one that has run. The history no longer shows them as pending. */
+  readonly subtasks: Array<V1.SubtaskPart>
+  readonly relay: Step.Step["relay"]
   /** What is being written. */
   answer?: Answer
 }
@@ -39,8 +43,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
   const reverts = yield* SessionRevert.Service
   const sessions = yield* Session.Service
   const status = yield* SessionStatus.Service
-  const services = yield* Effect.context<Database.Service | Session.Service>()
-  const withStore = Effect.provideContext(Context.pick(Database.Service, Session.Service)(services))
+  const services = yield* Effect.context<Database.Service | Session.Service | Snapshot.Service>()
+  const withStore = Effect.provideContext(Context.pick(Database.Service, Session.Service, Snapshot.Service)(services))
   const ensureTitle = yield* Title.make
   const remind = yield* SessionReminders.make
   const runStep = yield* Step.make
@@ -75,7 +79,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     if (!user) return yield* Effect.die(new Error("No user message found in stream. This should never happen."))
 
     const hasEnded = assistant !== undefined && assistant.id === ended && !isNewer(history, user, assistant)
-    if (hasEnded || isAnswered(history, latest)) {
+    if (run.subtasks.length === 0 && (hasEnded || isAnswered(history, latest))) {
       const orphan = findOrphan(history, latest)
       const about = { "session.id": sessionID }
       if (orphan) {
@@ -92,8 +96,12 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     }
     const model = yield* choice.getModel(user.model, sessionID)
 
-    const task = tasks.at(-1)
+    // Between subtasks and a compaction, what was asked for last decides.
+    const last = tasks.at(-1)
+    if (last?.type === "subtask") run.subtasks.push(...tasks.filter((task) => task.type === "subtask"))
+    const task = last?.type === "compaction" ? last : run.subtasks.shift()
     if (task?.type === "subtask") {
+      run.relay.closing = undefined
       const answer = yield* answerTo(user, task.agent, task.model)
       const [call] = yield* begin(run, answer, [Subtask.callOf(task)])
       return Effect.as(runSubtask({ task, user, session, history, answer, call: call as V1.ToolPart }), "continue")
@@ -113,8 +121,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     const reminded = yield* remind({ messages: inTurns(history), agent, session })
     const answer = yield* answerTo(user, agent.name)
     yield* begin(run, answer)
-    const number = run.step
-    return runStep({ session, user, answer, agent, model, history: reminded, number, promptOps: promptOps() })
+    const { step: number, relay } = run
+    return runStep({ session, user, answer, agent, model, history: reminded, number, relay, promptOps: promptOps() })
   })
 
   const pass = Effect.fnUntraced(function* (run: Run) {
@@ -137,7 +145,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     let ended: V1.MessageID | undefined
     return Effect.fn("SessionPrompt.run")(function* (reading) {
       const session = yield* withSessionLock(sessionID)(open(sessionID))
-      const run: Run = { session, reading, ended, step: 0 }
+      const run: Run = { session, reading, ended, step: 0, subtasks: [], relay: {} }
       // However it ends, nothing that was begun stays open.
       const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
       while ((yield* Effect.onError(pass(run), close)) === "continue");

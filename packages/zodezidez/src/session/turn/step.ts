@@ -11,6 +11,7 @@ import * as SessionCompaction from "../compaction.ts"
 import * as Instruction from "../instruction.ts"
 import * as MessageV2 from "../message-v2.ts"
 import * as SessionProcessor from "../processor.ts"
+import { rootRules } from "../root-rules.ts"
 import * as Session from "../session.ts"
 import * as SessionSummary from "../summary.ts"
 import * as SystemPrompt from "../system.ts"
@@ -34,6 +35,8 @@ export interface Step {
   /** Counts from 1. */
   readonly number: number
   readonly promptOps: PromptOps
+  /** Takes the snapshot with which a step ends to the next one of its run. */
+  readonly relay: { closing?: SessionProcessor.CreateInput["closing"] }
 }
 
 /** "break" when the work is done, or can't go on. */
@@ -74,10 +77,10 @@ export const make = Effect.gen(function* () {
   })
 
   const run = Effect.fnUntraced(function* (step: Step): Effect.fn.Return<Outcome> {
-    const { session, user, answer, agent, model, promptOps } = step
+    const { session, user, answer, agent, model, promptOps, relay } = step
     const { id: sessionID, permission, parentID: parentSessionID } = session
     const format = user.format?.type === "json_schema" ? user.format : undefined
-    const processor = yield* processors.create({ assistantMessage: answer, sessionID, model })
+    const processor = yield* processors.create({ assistantMessage: answer, sessionID, model, closing: relay.closing })
 
     const history = [...step.history]
     const bypassAgentCheck = history.some(
@@ -86,6 +89,7 @@ export const make = Effect.gen(function* () {
     const tools = yield* toolSets.resolve({
       ...{ agent, session, model, processor, bypassAgentCheck, promptOps },
       messages: history,
+      rootRuleset: yield* rootRules(sessions, session),
     })
     let structured: { readonly answer: unknown } | undefined
     if (format) {
@@ -112,6 +116,7 @@ export const make = Effect.gen(function* () {
           : messages,
       ...(format && { toolChoice: "required" }),
     })
+    relay.closing = processor.closing()
 
     if (structured) {
       answer.structured = structured.answer

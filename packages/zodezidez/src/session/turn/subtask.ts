@@ -2,6 +2,7 @@
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Effect, Result } from "effect"
 import { SecureRandom } from "effect/crypto"
+import { rulesInSession } from "../../agent/session-rules.ts"
 import * as Permission from "../../permission/index.ts"
 import * as Plugin from "../../plugin/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
@@ -91,7 +92,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       if (task.model) yield* choice.getModel(task.model, sessionID)
       const agent = yield* choice.getAgent(sessionID, task.agent)
 
-      const rules = Permission.merge(agent.permission, permission)
+      const rules = rulesInSession(agent, permission)
       const executed = yield* Effect.result(attempt((abort) => execute(abort, rules)))
       const result = Result.getOrUndefined(executed)
       const after = plugin.trigger("tool.execute.after", { ...about, args }, result)

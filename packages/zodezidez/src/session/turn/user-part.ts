@@ -27,7 +27,7 @@ export interface Target {
    * The rules under which files are read. Without them the user has named the files, and nobody needs to be asked
    * whether they may be read.
    */
-  readonly rules?: Permission.Ruleset | undefined
+  readonly rules?: (Permission.Supervision & { readonly ruleset: Permission.Ruleset }) | undefined
 }
 
 type FileInput = Extract<PartInput, { readonly type: "file" }>
@@ -102,7 +102,7 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
           extra: { bypassCwdCheck: !rules, ...extra },
           metadata: () => Effect.void,
           ask: (request) =>
-            rules ? permissions.ask({ ...request, sessionID: message.sessionID, ruleset: rules }, abort) : Effect.void,
+            rules ? permissions.ask({ ...request, sessionID: message.sessionID, ...rules }, abort) : Effect.void,
         }),
       ),
     )

@@ -11,6 +11,7 @@ import { ChildProcess } from "effect/process"
 import * as Config from "../../config/config.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as Plugin from "../../plugin/index.ts"
+import * as Snapshot from "../../snapshot/index.ts"
 import { ToolID } from "../../tool/shell/id.ts"
 import * as Output from "../../tool/shell/output.ts"
 import { forceKillAfter, showPreview } from "../../tool/shell/run.ts"
@@ -26,7 +27,8 @@ import type { Choice } from "./choice.ts"
 
 const ABORTED = "\n\n<metadata>\nUser aborted the command\n</metadata>"
 
-type Needs = AppProcess.Service | Database.Service | FSUtil.Service | Session.Service | Truncate.Service
+type Needs =
+  AppProcess.Service | Database.Service | FSUtil.Service | Session.Service | Snapshot.Service | Truncate.Service
 
 export const make = Effect.fnUntraced(function* (choice: Choice) {
   const config = yield* Config.Service
@@ -39,6 +41,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     Database.Service,
     FSUtil.Service,
     Session.Service,
+    Snapshot.Service,
     Truncate.Service,
   )(yield* Effect.context<Needs>())
 

@@ -33,8 +33,8 @@ connection.onNotification("textDocument/didChange", ({ textDocument, contentChan
   check(textDocument, contentChanges[0].text),
 )
 connection.onRequest("textDocument/hover", () => ({ contents: mode }))
-connection.onRequest("textDocument/definition", ({ textDocument }) =>
-  mode === "two" ? null : [{ uri: textDocument.uri, range }],
+connection.onRequest("textDocument/definition", ({ textDocument, position }) =>
+  mode === "two" ? null : [{ uri: textDocument.uri, range: { start: position, end: position } }],
 )
 connection.onRequest("workspace/symbol", ({ query }) =>
   Array.from({ length: 30 }, (_, index) => ({ name: `${query}${index}`, kind: index % 2 ? 12 : 1 })),

@@ -78,7 +78,11 @@ export const make = Effect.gen(function* () {
     const before = yield* read(path)
     yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () =>
       // The disk may be full. There was room for the old text.
-      before ? Effect.ignore(fs.writeFile(path, before)) : Effect.void,
+      before
+        ? Effect.catch(fs.writeFile(path, before), ({ message }) =>
+            Effect.logWarning("failed to restore a file after a failed write", { path, error: message }),
+          )
+        : Effect.void,
     )
     const written = (yield* format.file(path)) ? yield* Bom.syncFile(fs, path, bom) : text
     yield* events.publish(Edited, { file: path })
@@ -96,6 +100,7 @@ export const make = Effect.gen(function* () {
       metadata: { filepath: path, diff },
     })
     return yield* ensureUnchanged(path, snapshot).pipe(
+      Effect.andThen(context.willChange?.([path]) ?? Effect.void),
       Effect.andThen(write(path, after)),
       Effect.tap(() => announce(path, snapshot ? "change" : "add")),
       // A write that is cut short leaves half a file.

@@ -31,6 +31,7 @@ describe("nothing is replaced", () => {
     ["for blanks that aren't there", "a\nb\n", " \t", "b", "Could not find oldString"],
     ["when the text isn't there", "a\n", "b", "c", "Could not find oldString"],
     ["when it is there twice", "x = 1\ny = x\n", "x", "z", "Found multiple matches"],
+    ["when it is there twice, however indented", "  x\n    x\n", "x", "z", "Found multiple matches"],
     ["when much more would go than was given", "a\nb\nc\nd\ne\n", "a\\nb\\nc\\nd", "z", "Refusing replacement"],
     ["when a line would go that wasn't given", "a\nX\nb\n", "a\nb\n", "c", "Could not find oldString"],
     ["when one of two middle lines wasn't given", "a\nM\nX\nb\n", "a\nM\nb", "c", "Could not find oldString"],

@@ -27,6 +27,8 @@ export const isDisproportionateMatch = (candidate: string, oldString: string) =>
 export const replace = (content: string, oldString: string, newString: string, replaceAll = false) => {
   if (oldString === newString) throw new ReplaceError(IDENTICAL)
   if (oldString === "") throw new ReplaceError(EMPTY)
+  // A looser reading may fit only one of the two places, but it is no more the one that was meant.
+  if (!replaceAll && content.indexOf(oldString) !== content.lastIndexOf(oldString)) throw new ReplaceError(AMBIGUOUS)
   const tried = new Set([""])
   let isThere = false
   for (const replacer of replacers) {

@@ -20,10 +20,17 @@ export interface Command {
   readonly moves: boolean
 }
 
+/** A variable that is set apart from any command, and so for all that follow. */
+export interface Assignment {
+  readonly name: string
+  readonly text: string
+}
+
 export interface Reading {
   readonly commands: ReadonlyArray<Command>
   /** The sources of what acts without a command, such as `> file`. */
   readonly others: ReadonlyArray<string>
+  readonly assignments: ReadonlyArray<Assignment>
   /** Whether this is all that the text does. */
   readonly complete: boolean
 }
@@ -113,26 +120,45 @@ const idle = new Set([
 const isIdle = ({ type, namedChildren }: Node): boolean =>
   idle.has(type) || (wrappers.has(type) && namedChildren.every(isIdle))
 
+/** Bash runs the commands that it finds in a value, once that is used as a number, an index or a prompt. */
+const evaluates = /\$(?:\(\(|\[|\{(?!\w+\}))/
+
+/** Those in front of a command, or in a declaration, are asked for as part of that. */
+const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): ReadonlyArray<Assignment> =>
+  root.descendantsOfType(["variable_assignment", "for_statement"]).flatMap((node) => {
+    const isLoop = node.type === "for_statement"
+    if (!isLoop && node.parent && isAsked(node.parent)) return []
+    const name = node.childForFieldName(isLoop ? "variable" : "name")?.text ?? ""
+    return [{ name, text: isLoop ? `for ${name}` : node.text }]
+  })
+
 export const read = (root: Node, kind: Kind): Reading => {
   const source = (start: number, end: number) => root.text.slice(start - root.startIndex, end - root.startIndex).trim()
   const commands: Array<Command> = []
   const covered: Array<readonly [start: number, end: number]> = []
+  const asked = new Set<number>()
+  const evaluating: Array<string> = []
   for (const node of root.descendantsOfType("command")) {
     const parts = partsOf(node)
-    if (!parts[0]) continue
     const end = endOf(node)
-    const name = kind === "bash" ? parts[0].text : parts[0].text.toLowerCase()
+    const text = source(node.startIndex, end)
+    const name = (kind === "bash" ? parts[0]?.text : parts[0]?.text.toLowerCase()) ?? ""
     const moves = changeDirectory.has(name)
-    commands.push({ name, parts, text: source(node.startIndex, end), moves })
-    if (!moves) covered.push([node.startIndex, end])
+    if (parts[0]) commands.push({ name, parts, text, moves })
+    if (parts[0] && !moves) {
+      covered.push([node.startIndex, end])
+      asked.add(node.id)
+    } else if (kind === "bash" && evaluates.test(text)) evaluating.push(text)
   }
 
   const isCovered = (node: Node) => covered.some(([start, end]) => start <= node.startIndex && node.endIndex <= end)
   const others = root.descendantsOfType(Object.keys(actions)).flatMap((node) => {
     const statement = isCovered(node) ? undefined : actions[node.type]?.(node)
+    if (statement) asked.add(statement.id)
     return statement ? [statement.text.trim()] : []
   })
   const isOverlooked = root.descendantsOfType(Object.keys(overlooked)).some((node) => overlooked[node.type]!(node))
   const complete = !root.hasError && !isOverlooked && (covered.length + others.length > 0 || isIdle(root))
-  return { commands, others, complete }
+  const assignments = assignmentsOf(root, ({ id }) => asked.has(id))
+  return { commands, others: [...others, ...evaluating], assignments, complete }
 }

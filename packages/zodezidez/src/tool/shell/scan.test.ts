@@ -52,6 +52,10 @@ describe("every command is asked for", () => {
     // A wildcard or a variable in place of a program's name would allow everything.
     ["* a", ["* a"], []],
     ["X=rm; $X a", ["$X a"], []],
+    // The shell runs commands from values, and looks for programs where a variable says.
+    ["x=$y; cd ${HOME}", ["x=$y"], []],
+    ["PATH=./bin; git status", ["git status", "PATH=./bin"], ["git status *"]],
+    ["PATH=./bin git status", ["PATH=./bin git status"], ["git status *"]],
     // What is exported may be a program that the next command runs.
     ["export PAGER=/x; git log", ["git log", "export PAGER=/x"], ["git log *"]],
   ])("%s", async (text, patterns, always) => {
@@ -129,6 +133,23 @@ describe("folders outside the project", () => {
     Effect.gen(function* () {
       const scan = yield* Scan.collect(command, project, "/bin/bash", { directory: project, worktree: "/" })
       expect([...scan.dirs]).toEqual(directories)
+    }).pipe(Effect.provide(services)),
+  )
+
+  effectIt.effect.each<readonly [string, boolean]>([
+    ["cd .. && rm ../other/y", true],
+    ["(cd a); cd ..; rm ../other/y", true],
+    [`${Array.from({ length: 40 }, (_, n) => `(cd d${n})`).join("; ")}; cd ..; rm ../other/y`, true],
+    ["cd && rm y", true],
+    ["rm ../other/y; cd ..", false],
+    ["cd .. && rm other/y", false],
+  ])("from a folder of the project: %s", ([command, isOutside]) =>
+    Effect.gen(function* () {
+      const scan = yield* Scan.collect(command, join(project, "src"), "/bin/bash", {
+        directory: project,
+        worktree: "/",
+      })
+      expect(scan.dirs.size > 0).toBe(isOutside)
     }).pipe(Effect.provide(services)),
   )
 

@@ -13,7 +13,7 @@ import * as BashArity from "../../permission/arity.ts"
 import { below, externalDirectory } from "../file/external-directory.ts"
 import type { ToolContext } from "../tool.ts"
 import { pathArguments, pathOf, type Surroundings } from "./arguments.ts"
-import { type Reading, read } from "./commands.ts"
+import { type Assignment, type Reading, read } from "./commands.ts"
 import * as Grammar from "./grammar.ts"
 import * as ShellID from "./id.ts"
 
@@ -36,8 +36,24 @@ const mayHideCommands = (text: string, kind: ShellID.Kind) => {
   return /[&|;\n]/.test(text) && /[\u2018-\u201E]/.test(text)
 }
 
+/** The variables that a command is started with. */
+type Environment = Surroundings["environment"]
+
+/** The shell acts on these though it has not inherited them: it looks for programs there, or computes their values. */
+const shellVariables =
+  /^(?:PATH|path|CDPATH|cdpath|IFS|PS4|EXECIGNORE|(?:READ)?NULLCMD|BASH\w*|OPTIND|S?RANDOM|SECONDS|LINENO|HISTCMD|MAILCHECK)$/
+
+/** Whether an assignment can make the shell run something, or change what a later command does. */
+const acts = ({ name, text }: Assignment, environment: Environment) =>
+  /[$`[]/.test(text) || Object.hasOwn(environment, name) || shellVariables.test(name)
+
 /** The patterns for the commands of a text. `reading` is missing where nothing here can read its language. */
-export const commandPatterns = (text: string, kind: ShellID.Kind, reading: Reading | undefined) => {
+export const commandPatterns = (
+  text: string,
+  kind: ShellID.Kind,
+  reading: Reading | undefined,
+  environment: Environment = {},
+) => {
   const patterns = new Set<string>()
   const always = new Set<string>()
   for (const { parts, text, moves } of reading?.commands ?? []) {
@@ -48,6 +64,7 @@ export const commandPatterns = (text: string, kind: ShellID.Kind, reading: Readi
     if (!/[*?$`]/.test(action)) always.add(`${action} *`)
   }
   for (const other of reading?.others ?? []) patterns.add(other)
+  for (const assignment of reading?.assignments ?? []) if (acts(assignment, environment)) patterns.add(assignment.text)
   const isKnown = reading?.complete && !mayHideCommands(text, kind)
   const whole = text.trim()
   if (!isKnown && whole !== "") patterns.add(whole)
@@ -79,12 +96,21 @@ const parse = Effect.fn("ShellTool.parse")((text: string, kind: ShellID.Kind, po
   }),
 )
 
+const MAX_BASES = 32
+
+/** Each change of directory doubles the folders. Of too many, those stay from which a path leaves the project soonest. */
+const nearestToRoot = (directory: string, folders: ReadonlyArray<string>) => {
+  const depth = (folder: string) => folder.split(/[\\/]/).length
+  return [...new Set([directory, ...folders.toSorted((a, b) => depth(a) - depth(b))])].slice(0, MAX_BASES)
+}
+
 /** What a command line needs permission for when it runs in a directory. */
 export const collect = Effect.fn("ShellTool.collect")(function* (
   text: string,
   directory: string,
   shell: string,
   instance: Pick<InstanceContext, "directory" | "worktree">,
+  environment: Environment = process.env,
 ) {
   const fs = yield* FSUtil.Service
   const kind = ShellID.toKind(Shell.name(shell))
@@ -94,7 +120,7 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
     shell,
     directory,
     home: Global.Path.home,
-    environment: process.env,
+    environment,
     platform: process.platform,
   }
 
@@ -103,17 +129,24 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
     const outside = yield* Effect.promise(() => externalDirectory(path, instance, type))
     if (outside !== undefined) dirs.add(outside)
   })
+  // A change of directory may fail, or end with its subshell, so a path is read from every folder that the shell may be in.
+  let bases = [directory]
   for (const command of reading?.commands ?? []) {
+    const named = new Set<string>()
     for (const argument of pathArguments(command, kind)) {
       const path = pathOf(argument, surroundings)
       if (path === undefined) continue
-      const resolved = yield* resolvePath(path, directory, shell)
-      yield* Effect.logInfo("resolved path", { argument, resolved })
-      yield* add(resolved, (yield* fs.isDir(resolved)) ? "directory" : "file")
+      for (const resolved of new Set(yield* Effect.forEach(bases, (base) => resolvePath(path, base, shell)))) {
+        named.add(resolved)
+        yield* Effect.logInfo("resolved path", { argument, resolved })
+        yield* add(resolved, (yield* fs.isDir(resolved)) ? "directory" : "file")
+      }
     }
+    if (kind === "bash" && command.text === "cd") named.add(surroundings.home)
+    if (command.moves) bases = nearestToRoot(directory, [...bases, ...named])
   }
   yield* add(directory, "directory")
-  return { dirs, ...commandPatterns(text, kind, reading) } satisfies Scan
+  return { dirs, ...commandPatterns(text, kind, reading, environment) } satisfies Scan
 })
 
 /** Fails when one of the permissions is refused. */

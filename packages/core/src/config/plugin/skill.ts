@@ -1,0 +1,30 @@
+// Names the sources of skills: two folders of each configuration directory, then the configured paths and addresses.
+import { Effect } from "effect"
+import * as Config from "../../config.ts"
+import * as Global from "../../global.ts"
+import * as Location from "../../location.ts"
+import { define } from "../../plugin/define.ts"
+import { localPath } from "./paths.ts"
+
+const isAddress = (text: string) => URL.canParse(text) && ["http:", "https:"].includes(new URL(text).protocol)
+
+export const ConfigSkillPlugin = define({
+  id: "config-skill",
+  effect: Effect.fnUntraced(function* (host) {
+    const entries = yield* (yield* Config.Service).entries()
+    const { directory } = yield* Location.Service
+    const { home } = yield* Global.Service
+    yield* host.skill.transform((draft) => {
+      const addFolder = (path: string, base: string) =>
+        draft.source({ type: "directory", path: localPath(path, base, home) })
+      for (const { path } of entries.filter((entry) => entry.type === "directory")) {
+        addFolder("skill", path)
+        addFolder("skills", path)
+      }
+      for (const text of Config.all(entries, "skills").flat()) {
+        if (isAddress(text)) draft.source({ type: "url", url: text })
+        else addFolder(text, directory)
+      }
+    })
+  }),
+})

@@ -1,4 +1,0 @@
-// `Promise.try`, which Node 22 lacks.
-
-/** Runs a function at once; what it throws becomes a rejection. */
-export const attempt = async <A>(run: () => A): Promise<Awaited<A>> => await run()

@@ -1,0 +1,8 @@
+import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import { UnauthorizedError } from "../errors.ts"
+
+/** The first gate of every route. */
+export class HttpApiAuthorization extends HttpApiMiddleware.Service<HttpApiAuthorization>()(
+  "@zodezidez/HttpApiAuthorization",
+  { error: UnauthorizedError },
+) {}

@@ -1,0 +1,7 @@
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import { Api } from "../api.ts"
+import { info } from "../location.ts"
+
+export const LocationHandler = HttpApiBuilder.group(Api, "server.location", (handlers) =>
+  handlers.handle("location.get", () => info),
+)

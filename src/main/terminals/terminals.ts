@@ -6,6 +6,7 @@ import type { ShellPage } from "../shell/contract.ts"
 import { canonicalDirectory } from "../util/canonical-directory.ts"
 import type { Terminal } from "./contract.ts"
 import { createFlowControl } from "./flow-control.ts"
+import { gatherOutput } from "./gather-output.ts"
 
 export interface OpenedTerminal {
   readonly terminal: Terminal
@@ -47,12 +48,14 @@ export function createTerminals() {
       const { terminal } = opened
       const flow = createFlowControl(terminal)
       subscriptions.push(page.onTerminalAcknowledged((of, characters) => of === id && flow.acknowledged(characters)))
+      const output = gatherOutput((data) => isCurrent() && send({ id, type: "terminal-output", data }))
       terminal.onData((data) => {
         if (!isCurrent()) return
         flow.sent(data.length)
-        send({ id, type: "terminal-output", data })
+        output.add(data)
       })
       terminal.onExit(({ exitCode }) => {
+        output.flush()
         if (isCurrent()) send({ id, type: "terminal-exit", code: exitCode })
         entry.forget()
       })

@@ -73,7 +73,6 @@ export async function attachView(needs: ViewNeeds) {
     loadFirst: async (url: string) =>
       void (await evaluate(session, `location.replace(${JSON.stringify(loadable(url))})`)),
     load: async (url: string) => void (await session.send("Page.navigate", { url: loadable(url) })),
-    reload: (ignoreCache: boolean) => session.send("Page.reload", { ignoreCache }),
     evaluate: (expression: string) => evaluate(session, expression),
     hasFocus: async () => (await evaluate(session, "document.hasFocus()", scriptContext)) === true,
     async send(name: string, args: unknown[]) {

@@ -62,7 +62,6 @@ export function createViews(window: MainWindow, pages: Pages, annotationScript: 
     return {
       attachView: (name, options) => admit(page, name, options),
       loadInView: (id, url) => own(id).load(url),
-      reloadView: (id, ignoreCache) => own(id).reload(ignoreCache),
       evaluateInView: (id, expression) => own(id).evaluate(expression),
       sendToView: (id, name, args) => own(id).send(name, args),
       openViewDevTools: (id) => own(id).openDevTools(),

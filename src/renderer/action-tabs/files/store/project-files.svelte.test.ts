@@ -1,0 +1,165 @@
+// The store against a host whose answers can be held back: what a real disk does too seldom to wait for.
+import { afterEach, expect, test, vi } from "vitest"
+import { toasts } from "../../../kit/index.ts"
+import { type DesktopScript, scriptDesktop } from "../../../testing/scripted-desktop.ts"
+import { listing } from "../testing/listing.ts"
+import { createProjectFiles } from "./project-files.svelte.ts"
+
+type Scripted = "listProjectFiles" | "importProjectFiles" | "readProjectFile" | "writeProjectFile"
+type Script = { [Name in Scripted]: NonNullable<DesktopScript[Name]> }
+
+const project = (directory: string) => ({ kind: "local", directory }) as const
+const text = (path: string, content: string) => ({ status: "ready", path, content, language: "text" }) as const
+const fail = (message: string) => () => Promise.reject(new Error(message))
+
+function setUp(initialPath = "a.txt") {
+  const disk: Record<string, string> = { "a.txt": "A", "b.txt": "B" }
+  const script: Script = {
+    listProjectFiles: ({ path }) => (path ? listing(`${path}/inner.txt`) : listing("src/", ...Object.keys(disk))),
+    readProjectFile: ({ path }) =>
+      path in disk ? text(path, disk[path]!) : { status: "unavailable", message: "Нет файла" },
+    writeProjectFile({ path, content }) {
+      disk[path] = content
+      return { status: "ready", path }
+    },
+    importProjectFiles: ({ files }) => ({ imported: files.map(({ name }) => name), skipped: [] }),
+  }
+  const desktop = scriptDesktop(script)
+  const store = createProjectFiles({ onFileOpened: () => {}, onFileMoved: () => {} })
+  store.configure(project("/one"), initialPath)
+
+  /** The next call of the method is worked out at once, but answered only on release. */
+  function hold(method: Scripted) {
+    const { promise, resolve: release } = Promise.withResolvers<void>()
+    const answer = script[method]
+    const held = (request: never) => {
+      Object.assign(script, { [method]: answer })
+      const result = answer(request)
+      return promise.then(() => result)
+    }
+    Object.assign(script, { [method]: held })
+    return release
+  }
+  return { store, open: store.document, tree: store.tree, disk, script, desktop, hold }
+}
+
+afterEach(() => {
+  for (const { id } of [...toasts.items]) toasts.dismiss(id)
+})
+
+test("the file and the project asked for last are shown, whichever answer comes last", async () => {
+  const { store, open, tree, hold, disk } = setUp("")
+  const releaseListing = hold("listProjectFiles")
+  const first = store.loadFiles()
+  disk["c.txt"] = "C"
+  store.configure(project("/two"))
+  await store.loadFiles()
+  releaseListing()
+  await first
+  expect([tree.loading, tree.files.at(-1)?.name]).toEqual([false, "c.txt"])
+
+  const releaseRead = hold("readProjectFile")
+  const slow = store.loadPath("a.txt")
+  await store.loadPath("b.txt")
+  releaseRead()
+  await slow
+  expect([open.editorContent, open.loadingFile]).toEqual(["B", false])
+})
+
+test("refreshes during a full load wait for it, and of many only two run", async () => {
+  const { store, open, tree, hold, desktop } = setUp()
+  const release = hold("listProjectFiles")
+  const work = [store.loadFiles(), ...Array.from({ length: 20 }, store.refreshFiles)]
+  expect(desktop.calls("listProjectFiles")).toHaveLength(1)
+  release()
+  await Promise.all(work)
+  expect([tree.loading, open.editorContent]).toEqual([false, "A"])
+  expect(desktop.calls("listProjectFiles")).toHaveLength(3)
+})
+
+test("a folder that is opened during a refresh keeps its entries", async () => {
+  const { store, tree, hold } = setUp()
+  await store.loadFiles()
+  const release = hold("listProjectFiles")
+  const refreshing = store.refreshFiles()
+  await tree.loadDirectory(tree.files[0]!)
+  release()
+  await refreshing
+  expect(tree.files[0]?.children).toEqual(listing("src/inner.txt"))
+})
+
+test("a listing that succeeds clears the failure, opens the tab's file, and never costs edits", async () => {
+  const { store, open, tree, script } = setUp()
+  const list = script.listProjectFiles
+  script.listProjectFiles = fail("Нет связи")
+  await store.loadFiles()
+  expect(tree.error).toBe("Нет связи")
+  script.listProjectFiles = list
+  await store.refreshFiles()
+  expect([tree.error, open.editorContent]).toEqual(["", "A"])
+
+  open.editorContent = "mine"
+  await store.refreshFiles()
+  expect(await store.loadFiles()).toBe(false)
+  expect(open.editorContent).toBe("mine")
+})
+
+test("typing wins over a read that a refresh has under way", async () => {
+  const { store, open, hold, disk, desktop } = setUp()
+  await store.loadFiles()
+  disk["a.txt"] = "theirs"
+  const release = hold("readProjectFile")
+  const refreshing = store.refreshFiles()
+  await vi.waitFor(() => expect(desktop.calls("readProjectFile")).toHaveLength(2))
+  open.editorContent = "mine"
+  release()
+  await refreshing
+  expect([open.editorContent, open.savedContent]).toEqual(["mine", "A"])
+})
+
+test("typing during a save leaves edits, whose own save asks nothing", async () => {
+  const { store, open, hold, disk } = setUp()
+  await store.loadFiles()
+  open.editorContent = "one"
+  const release = hold("writeProjectFile")
+  const saving = open.save()
+  open.editorContent = "two"
+  release()
+  await saving
+  expect([open.dirty, open.savedContent, disk["a.txt"]]).toEqual([true, "one", "one"])
+  await open.save()
+  expect([open.dirty, open.changedOnDisk, disk["a.txt"]]).toEqual([false, false, "two"])
+})
+
+test.each(["readProjectFile", "writeProjectFile"] as const)("a save whose %s fails says so", async (method) => {
+  const { store, open, script, disk } = setUp()
+  await store.loadFiles()
+  open.editorContent = "mine"
+  script[method] = fail("Нет связи")
+  await open.save()
+  expect(toasts.items.map(({ message }) => message)).toEqual(["Нет связи"])
+  expect([open.dirty, open.saving, disk["a.txt"]]).toEqual([true, false, "A"])
+})
+
+test("a large file is read once the user agrees, and by no refresh", async () => {
+  const { store, open, script, desktop } = setUp()
+  script.readProjectFile = ({ path, confirmed }) =>
+    confirmed ? text(path, "large") : { status: "confirmation-required", path, size: 150 * 2 ** 20 }
+  await store.loadFiles()
+  await store.refreshFiles()
+  expect(open.fileContent?.status).toBe("confirmation-required")
+  await store.openLargeFile()
+  await store.refreshFiles()
+  expect(open.editorContent).toBe("large")
+  expect(desktop.calls("readProjectFile")).toHaveLength(2)
+})
+
+test("an import sends one file at a time, and does not read one that is too large", async () => {
+  const { store, desktop } = setUp()
+  await store.loadFiles()
+  const huge = Object.defineProperty(new File([], "huge"), "size", { value: 600 * 2 ** 20 })
+  const result = await store.importFiles([new File(["1"], "one"), huge, new File(["2"], "two")])
+  expect(result).toEqual({ imported: ["one", "two"], skipped: ["huge"] })
+  const sent = desktop.calls("importProjectFiles").map(([{ files }]) => files.map(({ name }) => name))
+  expect(sent).toEqual([["one"], ["two"]])
+})

@@ -1,0 +1,165 @@
+// The state of one files tab: its project's tree, its open document, and the operations that change both.
+import { type FileImportResult, type FileMove, MAX_FILE_SIZE } from "../../../../bridge/records/files.ts"
+import { type WorkspaceTarget, workspaceKey } from "../../../../bridge/records/workspace.ts"
+import { coalesce } from "../../../state/coalesce.ts"
+import { desktopApi } from "../../../state/desktop-api.ts"
+import { samePath } from "../../tabs/tab.ts"
+import { FileTree } from "./file-tree.svelte.ts"
+import { OpenDocument } from "./open-document.svelte.ts"
+import { isSameOrInside } from "./paths.ts"
+
+interface Options {
+  /** A file has become the open document. */
+  onFileOpened: (path: string) => void
+  /** The tab's file was renamed or moved to `path`, or, without one, deleted. */
+  onFileMoved: (path: string | undefined) => void
+}
+
+export const createProjectFiles = (options: Options) => new ProjectFiles(options)
+
+export class ProjectFiles {
+  readonly tree = new FileTree()
+  readonly document: OpenDocument
+
+  readonly #options: Options
+  #configured: WorkspaceTarget | undefined
+  #initialPath = ""
+  /** The project on show. Operations go to this one, also while a switch to another waits for the user's answer. */
+  #loaded: WorkspaceTarget | undefined
+  #loading: Promise<boolean> | undefined
+
+  constructor(options: Options) {
+    this.#options = options
+    this.document = new OpenDocument(({ path }) => {
+      this.#initialPath = path
+      options.onFileOpened(path)
+    })
+  }
+
+  /** The key of the project on show. */
+  get loadedDirectory() {
+    return this.#loaded ? workspaceKey(this.#loaded) : ""
+  }
+
+  get #workspace() {
+    if (!this.#loaded) throw new Error("Проект не выбран")
+    return this.#loaded
+  }
+
+  configure(workspace: WorkspaceTarget | undefined, initialPath = "") {
+    this.#configured = workspace
+    this.#initialPath = initialPath
+  }
+
+  /** Answers whether the load has started: without `force`, unsaved edits prevent it. */
+  async loadFiles(force = false) {
+    if (!this.#configured || (this.document.dirty && !force)) return false
+    this.#loaded = this.#configured
+    this.document.close()
+    this.#loading = this.tree.load(this.#loaded)
+    if (await this.#loading) await this.loadInitialPath()
+    return true
+  }
+
+  async loadInitialPath() {
+    const isLoaded = this.#configured && workspaceKey(this.#configured) === this.loadedDirectory && !this.tree.loading
+    if (!isLoaded || !this.#initialPath || samePath(this.#initialPath, this.document.selectedPath)) return
+    await this.loadPath(this.#initialPath)
+  }
+
+  async loadPath(path: string, confirmed = false) {
+    if (this.#loaded) await this.document.load(this.#loaded, path, confirmed)
+  }
+
+  openLargeFile = async () => {
+    const asked = this.document.fileContent
+    if (asked?.status === "confirmation-required") await this.loadPath(asked.path, true)
+  }
+
+  /** Shows no progress, and keeps edits and open folders. */
+  refreshFiles = coalesce(async () => {
+    while (this.tree.loading) await this.#loading
+    await Promise.all([this.tree.refresh(), this.document.refresh()])
+    // A full load that failed has not come to the tab's file.
+    if (!this.tree.error && !this.document.selectedPath) await this.loadInitialPath()
+  })
+
+  /** One file at a time, so that no more than one is held in memory. */
+  async importFiles(files: readonly File[]): Promise<FileImportResult> {
+    const workspace = this.#workspace
+    const result: FileImportResult = { imported: [], skipped: [] }
+    try {
+      for (const file of files) {
+        const { imported, skipped } =
+          file.size > MAX_FILE_SIZE
+            ? { imported: [], skipped: [file.name] }
+            : await desktopApi.importProjectFiles(workspace, [{ name: file.name, data: await file.arrayBuffer() }])
+        result.imported.push(...imported)
+        result.skipped.push(...skipped)
+      }
+    } finally {
+      if (result.imported.length > 0) await this.refreshFiles()
+    }
+    return result
+  }
+
+  renameFile(path: string, name: string) {
+    return this.#change(desktopApi.renameProjectFile(this.#workspace, path, name), (renamed) => {
+      this.tree.rebase(path, renamed.path)
+      this.#follow([{ source: path, target: renamed.path }])
+    })
+  }
+
+  createDirectory(parentPath: string, name: string) {
+    return this.#change(desktopApi.createProjectDirectory(this.#workspace, parentPath, name))
+  }
+
+  createFile(parentPath: string, name: string) {
+    return this.#change(desktopApi.createProjectFile(this.#workspace, parentPath, name))
+  }
+
+  async moveFiles(paths: readonly string[], targetPath: string) {
+    const moving = desktopApi.moveProjectFiles(this.#workspace, paths, targetPath)
+    const answer = await this.#change(moving, ({ moves }) => this.#follow(moves))
+    // Some of the files may have moved all the same.
+    if (answer.status !== "ready") await this.refreshFiles()
+    return answer
+  }
+
+  deleteFile(path: string) {
+    return this.#change(desktopApi.deleteProjectFile(this.#workspace, path), () => {
+      const shown = [this.document.selectedPath, this.document.activeFileContent?.path]
+      if (!shown.some((other) => isSameOrInside(path, other))) return
+      this.document.close()
+      this.#moveTo(undefined)
+    })
+  }
+
+  async revealFile(path: string) {
+    return this.#loaded ? desktopApi.revealProjectFile(this.#loaded, path) : false
+  }
+
+  /** Applies a successful operation and lists the tree again, unless the tab has gone on to another project. */
+  async #change<Answer extends { status: string }>(
+    operation: Promise<Answer>,
+    apply?: (answer: Extract<Answer, { status: "ready" }>) => void,
+  ) {
+    const project = this.loadedDirectory
+    const answer = await operation
+    if (answer.status !== "ready" || project !== this.loadedDirectory) return answer
+    apply?.(answer as Extract<Answer, { status: "ready" }>)
+    await this.refreshFiles()
+    return answer
+  }
+
+  #follow(moves: readonly FileMove[]) {
+    const before = this.document.selectedPath
+    this.document.follow(moves)
+    if (this.document.selectedPath !== before) this.#moveTo(this.document.selectedPath)
+  }
+
+  #moveTo(path: string | undefined) {
+    this.#initialPath = path ?? ""
+    this.#options.onFileMoved(path)
+  }
+}

@@ -1,6 +1,6 @@
 // Makes the services of the chat and joins them to the servers that they talk to.
 import { createAutoApproval } from "../chat/approval/auto-approval.ts"
-import { getChatOverview } from "../chat/overview/chat-overview.ts"
+import { getRemoteOverview } from "../chat/overview/chat-overview.ts"
 import { SshOverviewHydrator } from "../chat/overview/ssh-overview.ts"
 import { ChatNotifications } from "../chat/relay/notifications.ts"
 import { createRelay } from "../chat/relay/relay.ts"
@@ -15,9 +15,9 @@ export function createChatServices(shell: Pick<Shell, "system" | "window">, need
   const relay = createRelay({ notifications, autoApprovePermission, writeDiagnostic, signOut: servers.signOut })
   const sshOverview = new SshOverviewHydrator({
     getToken: () => account.getVeltoToken(),
-    async load({ workspaceID }, token) {
+    async load({ workspaceID, directory }, token) {
       const server = await sshWorkspaces.server(workspaceID, token)
-      return server && getChatOverview(server)
+      return server && getRemoteOverview(server, directory)
     },
     changed: ({ workspaceID }) =>
       broadcast("agent:event", { type: "session-overview-changed", workspace: { kind: "ssh", workspaceID } }),

@@ -1,16 +1,18 @@
 // The one place where the host's services are made and handed to each other. Making them starts only the personal
 // account service: start-up calls `start` once the window is open, and the quit sequence calls `stop`.
+import { join } from "node:path"
 import type { Diagnostics } from "../diagnostics/log.ts"
 import { createGitHubLogins } from "../git/github/logins.ts"
 import { broadcaster } from "../ipc/register.ts"
 import { createWorkspaces } from "../ipc/workspaces.ts"
 import { createLocalServer } from "../server/local-server.ts"
 import type { Shell } from "../shell/contract.ts"
-import { noSshWorkspaces } from "../ssh/no-workspaces.ts"
+import { createSshWorkspaces } from "../ssh/service.ts"
 import { createTerminals } from "../terminals/terminals.ts"
 import { createFeedClient } from "../updates/feed-client.ts"
 import { createUpdates } from "../updates/updates.ts"
 import { builtFiles } from "../util/built-files.ts"
+import { canonicalGlobalConfigDirectory } from "../util/config-directory.ts"
 import { defaultDirectory } from "../util/default-directory.ts"
 import { createWorktrees } from "../worktrees/worktrees.ts"
 import { startAccount } from "./account.ts"
@@ -21,7 +23,14 @@ export type Services = Awaited<ReturnType<typeof createServices>>
 export const createServices = async (shell: Shell, { writeDiagnostic }: Pick<Diagnostics, "writeDiagnostic">) => {
   const broadcast = broadcaster(shell)
   const { account, stopService } = await startAccount(shell)
-  const sshWorkspaces = noSshWorkspaces
+  const sshWorkspaces = createSshWorkspaces({
+    secrets: shell.secrets,
+    userData: shell.app.paths.userData,
+    serverFolder: builtFiles().server,
+    skillFolder: join(canonicalGlobalConfigDirectory(), "skill"),
+    gatewayUrl: account.gatewayUrl,
+    writeDiagnostic,
+  })
   const workspaces = createWorkspaces({ sshWorkspaces, writeDiagnostic })
   const localServer = createLocalServer({
     app: shell.app,
@@ -41,6 +50,7 @@ export const createServices = async (shell: Shell, { writeDiagnostic }: Pick<Dia
     writeDiagnostic,
   })
   account.onSignIn(localServer.stopServerWithOtherToken)
+  account.onSignIn(sshWorkspaces.stopServersWithOtherToken)
   const terminals = createTerminals()
   const gitHubLogins = createGitHubLogins(shell.system)
   const updates = createUpdates({

@@ -6,7 +6,6 @@ import type { InputFile } from "./contract.ts"
 
 const MIB = 1024 * 1024
 
-/** The largest file that is read or imported. */
 export { MAX_FILE_SIZE } from "../../bridge/records/files.ts"
 export const LARGE_FILE_CONFIRMATION_SIZE = 100 * MIB
 export const MAX_DOCUMENT_SIZE = 20 * MIB

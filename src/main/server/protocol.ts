@@ -27,6 +27,16 @@ export type SidecarReply =
   | { readonly type: "error"; readonly error: SerializedError }
   | { readonly type: "stopped" }
 
+export interface Listener {
+  readonly port: number
+  stop(force: boolean): Promise<void>
+}
+
+/** What the server's bundle exports. */
+export interface AgentServer {
+  readonly Server: { listen(options: { hostname: string; port: number; cors: string[] }): Promise<Listener> }
+}
+
 export const SERVER_USERNAME = "zodezidez"
 
 /** How long the child has to exit after "stop". */

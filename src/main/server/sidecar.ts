@@ -4,6 +4,8 @@ import { enableCompileCache } from "node:module"
 import { sidecarCorsOrigins } from "../shell/url-rules.ts"
 import { useSystemNetworkSettings } from "../util/network.ts"
 import {
+  type AgentServer,
+  type Listener,
   parseCommand,
   SIDECAR_STOP_TIMEOUT_MS,
   type SidecarReply,
@@ -12,15 +14,6 @@ import {
 } from "./protocol.ts"
 import { installProviderStreamDiagnostics } from "./provider-stream.ts"
 import { prepareSidecarEnv } from "./sidecar-env.ts"
-
-interface Listener {
-  readonly port: number
-  stop(force: boolean): Promise<void>
-}
-
-interface AgentServer {
-  readonly Server: { listen(options: { hostname: string; port: number; cors: string[] }): Promise<Listener> }
-}
 
 if (!process.send) throw new Error("Родительский порт служебного процесса недоступен")
 

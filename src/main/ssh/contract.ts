@@ -35,13 +35,17 @@ export interface SshWorkspaceService {
 
   /** The workspace's remote agent server: started on first need, reused while it runs. */
   server(workspaceID: string, token: string, report?: ReportProgress): Promise<ServerHandle | undefined>
+  /** For a sign-in whose token is about to be saved: a server keeps the token of its start. */
+  stopServersWithOtherToken(token: string): Promise<void>
   git(workspaceID: string): Promise<ProjectGit | undefined>
   files(workspaceID: string): Promise<ProjectFiles | undefined>
   /** The host's file system, for the agent's configuration files. */
   fileSteps(workspaceID: string): Promise<FileSteps | undefined>
+  /** Makes the host's copy of the global skills equal to this machine's. Asked before every activation. */
+  mirrorSkills(workspaceID: string): Promise<void>
   /** A new shell in the project's folder. */
   terminal(workspaceID: string): Promise<Terminal | undefined>
 
-  /** Ends every operation, remote server and connection; the workspaces stay stored. Never fails. */
+  /** Ends every operation, remote server and SFTP session; the workspaces stay stored. Never fails. */
   stop(): Promise<void>
 }

@@ -10,7 +10,7 @@ import { runHandlers } from "../ipc/handlers/runs.ts"
 import { broadcaster, registerIpc } from "../ipc/register.ts"
 import { createWorkspaces } from "../ipc/workspaces.ts"
 import type { SshWorkspaceService } from "../ssh/contract.ts"
-import { noSshWorkspaces } from "../ssh/no-workspaces.ts"
+import { noSshWorkspaces } from "../ssh/testing/no-workspaces.ts"
 import { createTestShell } from "./shell.ts"
 
 export async function startChatHost(ssh: Partial<SshWorkspaceService> = {}) {

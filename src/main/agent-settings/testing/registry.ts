@@ -25,8 +25,8 @@ export const manualRecord = (name: string, fields: object = {}) => remoteRecord(
 export type ScriptedRegistry = Awaited<ReturnType<typeof startRegistry>>
 
 export async function startRegistry(records: RegistryRecord[] = []) {
-  /** A test may change both at any time. A `failure` is the status of every answer. */
-  const state: { records: RegistryRecord[]; failure?: number | undefined } = { records }
+  /** A test may change both at any time. A `failure` is the status of every answer, or cuts every connection. */
+  const state: { records: RegistryRecord[]; failure?: number | "unreachable" | undefined } = { records }
   const requests: URL[] = []
 
   function answer({ pathname, searchParams }: URL) {
@@ -44,6 +44,7 @@ export async function startRegistry(records: RegistryRecord[] = []) {
   const server = createServer((request, response) => {
     const url = new URL(request.url!, "http://registry")
     requests.push(url)
+    if (state.failure === "unreachable") return void request.socket.destroy()
     const body = answer(url)
     response.writeHead(state.failure ?? (body ? 200 : 404), { "Content-Type": "application/json" })
     response.end(JSON.stringify(body ?? {}))

@@ -21,7 +21,8 @@ export interface ProjectFolder {
 
 async function permissionInFile({ directory, files }: ProjectFolder) {
   try {
-    return recordOf((await readZodezIdezConfig(files, { scope: "project", directory })).config.permission)
+    const { config } = await readZodezIdezConfig(files, { scope: "project", directory }, ["permission"])
+    return recordOf(config.permission)
   } catch (error) {
     // The host leaves such a file alone, but the server has read it and can tell.
     if (error instanceof ConfigOutsideProjectError) return undefined

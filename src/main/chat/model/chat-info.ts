@@ -1,6 +1,8 @@
 // A server's session as an entry of a chat list.
+
+import { relativeDayLabel } from "../../../bridge/activity-time.ts"
 import type { ChatInfo, ChatModel } from "../../../bridge/records/chat.ts"
-import { chatTimestamp, formatChatActivityTime } from "./activity-time.ts"
+import { chatTimestamp } from "./activity-time.ts"
 import { fieldsOf, type Loose, present, textOf } from "./loose.ts"
 
 export type Session = Loose & { readonly id: string }
@@ -40,7 +42,7 @@ export function toChatInfo(session: Session, now = Date.now()): ChatInfo {
     sessionID: session.id,
     workspace: { kind: "local", directory },
     title: textOf(session.title) ?? "Без названия",
-    time: formatChatActivityTime(activityAt, now),
+    time: relativeDayLabel(activityAt, now),
     activityAt,
     project: getProjectName(session),
     directory,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest"
-import { formatChatActivityTime } from "./activity-time.ts"
+import { relativeDayLabel } from "../../../bridge/activity-time.ts"
 import { toChatBlock } from "./chat-block.ts"
 import { toChatInfo } from "./chat-info.ts"
 import { toChatMessages, toServerMessage } from "./chat-message.ts"
@@ -24,7 +24,7 @@ describe("a chat's entry", () => {
     [daysAgo(59), "месяц"],
     [daysAgo(364), "12 месяцев"],
     [daysAgo(730), "2 года"],
-  ])("%i ms old reads %j", (age, label) => expect(formatChatActivityTime(now - age, now)).toBe(label))
+  ])("%i ms old reads %j", (age, label) => expect(relativeDayLabel(now - age, now)).toBe(label))
 
   it.each([
     [{}, { title: "Без названия", project: "Проект", directory: "", activityAt: 0, time: "" }],

@@ -1,7 +1,7 @@
 // All projects and their chats, for the sidebar: of one server, of one SSH project, and of several put together.
 import type { ChatOverview, ChatProject } from "../../../bridge/records/chat.ts"
 import { sessionRefKey, workspaceRefKey } from "../../../bridge/records/workspace.ts"
-import type { ServerAddress } from "../../server/request.ts"
+import { requestJson, type ServerAddress } from "../../server/request.ts"
 import { listProjects, localProject } from "../client/projects.ts"
 import { listOverviewSessions } from "../client/sessions.ts"
 import {
@@ -12,6 +12,7 @@ import {
   type Session,
   toChatInfo,
 } from "../model/chat-info.ts"
+import { fieldsOf, textOf } from "../model/loose.ts"
 
 const CHAT_OVERVIEW_REQUEST_TIMEOUT_MS = 10_000
 
@@ -60,15 +61,29 @@ export interface SshProject {
   readonly remotePath: string
 }
 
+export interface RemoteOverview extends ChatOverview {
+  /** The project's folder as its chats name it: without links or a final slash. */
+  readonly realDirectory?: string | undefined
+}
+
+export async function getRemoteOverview(server: ServerAddress, directory: string): Promise<RemoteOverview> {
+  const signal = AbortSignal.timeout(CHAT_OVERVIEW_REQUEST_TIMEOUT_MS)
+  const [overview, paths] = await Promise.all([
+    getChatOverview(server),
+    requestJson(server, "/path", { query: { directory }, signal }),
+  ])
+  return { ...overview, realDirectory: textOf(fieldsOf(paths).directory) }
+}
+
 /** Cuts one project out of its remote server's overview. */
 export function sshWorkspaceOverview(
   { workspaceID, directory, remotePath }: SshProject,
-  remote: ChatOverview | undefined,
+  remote: RemoteOverview | undefined,
   isLoading = false,
 ): ChatOverview {
   const workspace = { kind: "ssh", workspaceID } as const
   const name = lastSegment(remotePath) ?? remotePath
-  const chats = (remote?.chats ?? []).filter((chat) => chat.directory === directory)
+  const chats = (remote?.chats ?? []).filter((chat) => chat.directory === (remote?.realDirectory || directory))
   return {
     chats: chats.map((chat) => ({ ...chat, sessionID: chat.id, workspace })),
     projects: [{ name, workspace, directory, ...(isLoading && { overviewLoading: true }) }],

@@ -2,13 +2,13 @@
 // it in the background; a failed load is tried again with a growing delay.
 import type { ChatOverview } from "../../../bridge/records/chat.ts"
 import { reconnectDelay } from "../relay/waits.ts"
-import { type SshProject, sshWorkspaceOverview } from "./chat-overview.ts"
+import { type RemoteOverview, type SshProject, sshWorkspaceOverview } from "./chat-overview.ts"
 
 export interface SshOverviewNeeds {
   /** Empty while nobody is signed in; nothing is loaded then. */
   getToken(): Promise<string>
   /** The overview of the project's server; nothing when no server can be had. */
-  load(project: SshProject, token: string): Promise<ChatOverview | undefined>
+  load(project: SshProject, token: string): Promise<RemoteOverview | undefined>
   changed(project: SshProject): void
   failed(project: SshProject, cause: unknown): void
 }

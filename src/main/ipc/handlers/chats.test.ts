@@ -130,6 +130,7 @@ describe("an SSH project", () => {
         { id: "ses_2", directory: "/repo", project: { worktree: "/repo" } },
       ],
     }
+    host.server.routes["GET /path"] = { body: { directory } }
     return { ...host, directory, remote, workspace: { kind: "ssh", workspaceID: "w" } }
   }
 

@@ -1,8 +1,8 @@
-// The SSH service of a host that knows no SSH project and cannot connect one.
-import type { SshWorkspaceService } from "./contract.ts"
+// An SSH service that knows no project, for tests that script only a few of its operations.
+import type { SshWorkspaceService } from "../contract.ts"
 
 const nothing = async () => undefined
-const unavailable = async () => ({ status: "unavailable", message: "Эта возможность ещё недоступна" }) as const
+const unavailable = async () => ({ status: "unavailable", message: "No host" }) as const
 
 export const noSshWorkspaces: SshWorkspaceService = {
   list: async () => [],
@@ -15,9 +15,11 @@ export const noSshWorkspaces: SshWorkspaceService = {
   cancel() {},
   remove: async () => false,
   server: nothing,
+  stopServersWithOtherToken: nothing,
   git: nothing,
   files: nothing,
   fileSteps: nothing,
+  mirrorSkills: nothing,
   terminal: nothing,
   stop: nothing,
 }

@@ -1,0 +1,129 @@
+// Opens an authenticated connection to a host whose key is the trusted one. Every connection is opened here.
+import { setMaxListeners } from "node:events"
+import { readFile } from "node:fs/promises"
+import type { Client, ConnectConfig } from "ssh2"
+import { sshAgentPath } from "./agent.ts"
+import { abortError, ConnectionLostError } from "./errors.ts"
+
+const READY_TIMEOUT_MS = 15_000
+const SSH_KEEPALIVE_INTERVAL_MS = 15_000
+const SSH_KEEPALIVE_COUNT_MAX = 3
+
+export interface SshAccess {
+  readonly host: string
+  readonly port: number
+  readonly username: string
+  readonly privateKeyPath?: string
+  readonly privateKeyPassphrase?: string
+  readonly password?: string
+  readonly useAgent: boolean
+  /** The only host key that is accepted, as its SHA-256 in hex. Without one, none is. */
+  readonly fingerprint?: string | undefined
+}
+
+export interface Connection {
+  readonly client: Client
+  /** Aborted, with a `ConnectionLostError`, when the connection has ended for whatever reason. */
+  readonly closed: AbortSignal
+  end(): void
+}
+
+export class UntrustedHostKeyError extends Error {
+  readonly fingerprint: string
+
+  constructor(fingerprint: string) {
+    super("Ключ SSH-сервера изменился. Подключите проект заново и сверьте fingerprint.")
+    this.fingerprint = fingerprint
+  }
+}
+
+async function openClient(config: ConnectConfig, trusted: string | undefined, signal?: AbortSignal) {
+  // Most runs of the app never need the library.
+  const { default: ssh2 } = await import("ssh2")
+  if (signal?.aborted) throw abortError()
+  const client = new ssh2.Client()
+  const closing = new AbortController()
+  setMaxListeners(0, closing.signal)
+
+  return new Promise<Connection>((resolve, reject) => {
+    let refused: UntrustedHostKeyError | undefined
+    const close = (error?: Error) => {
+      signal?.removeEventListener("abort", abort)
+      closing.abort(new ConnectionLostError(error))
+      reject(refused ?? error ?? closing.signal.reason)
+    }
+    const fail = (error: Error) => {
+      close(error)
+      client.destroy()
+    }
+    const abort = () => fail(abortError())
+    const end = () => {
+      close()
+      client.end()
+    }
+    const hostVerifier = (presented: string) => {
+      if (presented !== trusted) refused = new UntrustedHostKeyError(presented)
+      return presented === trusted
+    }
+    client.on("error", fail).on("end", close).on("close", close)
+    client.on("ready", () => {
+      signal?.removeEventListener("abort", abort)
+      resolve({ client, closed: closing.signal, end })
+    })
+    // Without `setNoDelay` every command waits for a delayed acknowledgement or two.
+    client.connect({ ...config, hostHash: "sha256", hostVerifier }).setNoDelay(true)
+    signal?.addEventListener("abort", abort)
+  })
+}
+
+/** The signal ends the opening only. */
+export async function connectedClient(access: SshAccess, signal?: AbortSignal): Promise<Connection> {
+  const { host, port, username, privateKeyPath, privateKeyPassphrase, password, fingerprint } = access
+  const config: ConnectConfig = {
+    host,
+    port,
+    username,
+    ...(privateKeyPath && { privateKey: await readFile(privateKeyPath) }),
+    ...(privateKeyPassphrase && { passphrase: privateKeyPassphrase }),
+    ...(password && { password }),
+    readyTimeout: READY_TIMEOUT_MS,
+    keepaliveInterval: SSH_KEEPALIVE_INTERVAL_MS,
+    keepaliveCountMax: SSH_KEEPALIVE_COUNT_MAX,
+  }
+  const agent = access.useAgent ? await sshAgentPath() : undefined
+  try {
+    return await openClient({ ...config, ...(agent && { agent }) }, fingerprint, signal)
+  } catch (error) {
+    if (!agent || !(privateKeyPath || password) || error instanceof UntrustedHostKeyError) throw error
+    return openClient(config, fingerprint, signal)
+  }
+}
+
+export async function withConnection<Result>(
+  access: SshAccess,
+  work: (connection: Connection) => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const connection = await connectedClient(access, signal)
+  try {
+    return await work(connection)
+  } finally {
+    connection.end()
+  }
+}
+
+export type Callback<Value> = (error: Error | null | undefined, value?: Value) => void
+
+/** A call of the library as a promise. It fails when the signal is aborted: a lost connection may never call back. */
+export function ask<Value = void>(until: AbortSignal, call: (done: Callback<Value>) => unknown): Promise<Value> {
+  const { promise, resolve, reject } = Promise.withResolvers<Value>()
+  const abort = () => reject(until.reason)
+  until.addEventListener("abort", abort)
+  try {
+    until.throwIfAborted()
+    call((error, value) => (error ? reject(error) : resolve(value as Value)))
+  } catch (error) {
+    reject(error)
+  }
+  return promise.finally(() => until.removeEventListener("abort", abort))
+}

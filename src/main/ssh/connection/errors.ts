@@ -1,0 +1,40 @@
+// The ways in which work over SSH fails, and what the user reads about a failed connection.
+
+export const RUNTIME_MISSING = "Для запуска ZodezIdez на SSH-сервере нужен Node.js версии 22.16 или новее."
+export const CANCELLED = "SSH-операция отменена"
+
+export const abortError = () => new DOMException("Aborted", "AbortError")
+
+export class CommandTimeoutError extends Error {
+  constructor() {
+    super("SSH command timed out")
+  }
+}
+
+export class ConnectionLostError extends Error {
+  constructor(cause?: unknown) {
+    super("SSH-соединение прервано", { cause })
+  }
+}
+
+export function sshConnectionErrorMessage(error: unknown): string {
+  const {
+    code = "",
+    message = "",
+    name,
+    path,
+  } = (error instanceof Error ? error : {}) as Partial<NodeJS.ErrnoException>
+  // About the key file on this machine, though it may say "permission denied" too.
+  if (path) return message
+  if (code === "ENOTFOUND") return "SSH-хост не найден. Проверьте адрес сервера."
+  if (code === "ECONNREFUSED") return "SSH-сервер отклонил подключение. Проверьте порт и доступность SSH."
+  if (["ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH"].includes(code)) {
+    return "Не удалось связаться с SSH-сервером. Проверьте сеть, адрес и порт."
+  }
+  if (/authentication methods failed|authentication failure|permission denied/i.test(message)) {
+    return "SSH-сервер отклонил авторизацию. Проверьте пользователя, ключ или пароль."
+  }
+  if (/node: (?:command )?not found/i.test(message)) return RUNTIME_MISSING
+  if (name === "AbortError") return CANCELLED
+  return message || "Не удалось подключиться по SSH. Проверьте адрес, ключ и доступ к серверу."
+}

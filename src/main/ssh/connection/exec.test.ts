@@ -1,0 +1,69 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { isRunning } from "../../testing/is-running.ts"
+import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
+import { connectRequest } from "../workspaces/request.ts"
+import { type Connection, connectedClient } from "./connection.ts"
+import { exec } from "./exec.ts"
+import { shellQuote } from "./quote.ts"
+
+describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
+  let host: TestHost
+  let connection: Connection
+
+  beforeAll(async () => {
+    host = await startTestHost()
+    writeFileSync(join(host.home, ".bashrc"), "echo welcome")
+    connection = await connectedClient(connectRequest(host.fields("/a")).access)
+  })
+  afterAll(() => host?.close())
+
+  /** Starts a child that would go on for long, and then does `rest`. */
+  function withChild(rest: string) {
+    const file = join(temporaryFolder(), "pid")
+    const pid = () => (existsSync(file) ? Number(readFileSync(file, "utf8")) : 0)
+    return { pid, command: `sleep 600 & echo $! > ${file}; ${rest}` }
+  }
+
+  it("gets its values and input unchanged, and answers without what start-up files print", async () => {
+    const value = `it's "$(x)" $& \\ \n ю`
+    const input = "ю".repeat(2_000_000)
+    const result = await exec(connection, `cat; printf %s ${shellQuote(value)} >&2; exit 3`, { input })
+    expect([result.exitCode, result.stdout.equals(Buffer.from(input)), String(result.stderr)]).toEqual([3, true, value])
+  })
+
+  it("is ended with its children when cancelled, and gives its channel back", async () => {
+    // More than a connection may have at once.
+    for (let round = 0; round < 11; round++) {
+      const { pid, command } = withChild("wait")
+      const cancel = new AbortController()
+      const failed = expect(exec(connection, command, { signal: cancel.signal })).rejects.toThrow("Aborted")
+      await expect.poll(pid).toBeGreaterThan(0)
+      cancel.abort()
+      await failed
+      await expect.poll(() => isRunning(pid())).toBe(false)
+    }
+  })
+
+  it("times out", () =>
+    expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out"))
+
+  it("is ended at 16 MiB of output", async () => {
+    const { pid, command } = withChild("yes")
+    const { stdout, isCutOff } = await exec(connection, command)
+    expect([stdout.length, isCutOff]).toEqual([16 * 1024 * 1024, true])
+    await expect.poll(() => isRunning(pid())).toBe(false)
+  })
+
+  it("fails with its connection, so that half an output is no answer", async () => {
+    const { pid, command } = withChild("wait")
+    const failed = expect(exec(connection, command)).rejects.toThrow("SSH-соединение прервано")
+    await expect.poll(pid).toBeGreaterThan(0)
+    host.cutConnections()
+    await failed
+    process.kill(pid())
+    await expect(exec(connection, "true")).rejects.toThrow("SSH-соединение прервано")
+  })
+})

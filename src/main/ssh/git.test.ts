@@ -1,0 +1,75 @@
+import { symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { localGit } from "../git/local-git.ts"
+import { emptyReview } from "../git/review.ts"
+import { testService } from "./testing/service.ts"
+import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "./testing/test-host.ts"
+
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le")
+
+describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
+  const service = testService()
+  let host: TestHost
+  beforeAll(async () => {
+    host = await startTestHost()
+  })
+  afterAll(() => host?.close())
+
+  const gitAt = async (directory: string) => (await service.git(await service.add(host.fields(directory))))!
+
+  it("answers as it does on this machine", async () => {
+    const repo = repository({ "sub/a*": "one\n", "sub/ab": "one\n" })
+    repo.git("config", "diff.noprefix", "true")
+    repo.write({ "sub/a*": "two\n", "sub/ab": "two\n", новый: utf16("текст") })
+    const [remote, local] = [await gitAt(join(repo.path, "sub")), localGit(repo.path)]
+    await remote.change({ action: "stage", path: "sub/a*" })
+    expect(repo.git("diff", "--cached", "--name-only")).toBe("sub/a*")
+
+    const answers = (git: typeof local) =>
+      Promise.all([
+        git.review(),
+        git.branches(),
+        git.remote(),
+        git.reviewFileDiff({ path: "sub/a*", section: "staged" }),
+        git.reviewFilePreview({ path: "новый", section: "changes" }),
+        git.commitFileDiff({ commitID: repo.git("rev-parse", "HEAD"), path: "sub/ab" }),
+      ])
+    expect(await answers(remote)).toEqual(await answers(local))
+  })
+
+  it("has nothing to show outside a repository", async () => {
+    const git = await gitAt(temporaryFolder())
+    const answers = [await git.review(), await git.branches(), await git.remote()]
+    expect(answers).toEqual([emptyReview(), undefined, { isRepository: false }])
+  })
+
+  it("previews no file that is too large or lies outside", async () => {
+    const repo = repository()
+    repo.write({ large: Buffer.alloc(11 * 1024 * 1024) })
+    symlinkSync(join(temporaryFolder({ secret: utf16("тайна") }), "secret"), join(repo.path, "link"))
+    const git = await gitAt(repo.path)
+    const preview = (path: string) => git.reviewFilePreview({ path, section: "changes" })
+    expect(await preview("large")).toMatchObject({ message: "Файл слишком большой для предпросмотра" })
+    expect(await preview("link")).toMatchObject({ message: "Не удалось прочитать версию файла" })
+  })
+
+  it("fails in Git's own words, or else in ours", async () => {
+    const git = await gitAt(repository({ a: "" }).path)
+    await expect(git.change({ action: "stage", path: "missing" })).rejects.toThrow(/^fatal: pathspec/)
+    await expect(git.commit("nothing")).rejects.toThrow(/^Не удалось создать Git-коммит$/)
+    await expect(git.commitFileDiff({ commitID: "1".repeat(40), path: "a" })).rejects.toThrow(/^fatal: /)
+    expect(await git.checkRemote()).toMatchObject({ message: expect.stringContaining("на SSH-сервере") })
+  })
+
+  it("takes only a missing origin for removed", async () => {
+    const repo = repository({ a: "" })
+    const git = await gitAt(repo.path)
+    expect(await git.removeRemote()).toEqual({ isRepository: true })
+    await git.setRemote(repository().path)
+    expect(await git.checkRemote()).toEqual({ status: "connected" })
+    repo.write({ ".git/config.lock": "" })
+    await expect(git.removeRemote()).rejects.toThrow("Не удалось обновить remote Git-репозитория")
+  })
+})

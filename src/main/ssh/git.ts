@@ -1,0 +1,109 @@
+// Git on an SSH host: the local implementation over another runner. Each request is one turn of the workspace's command
+// queue, so it has one connection, and stays below the ten channels that OpenSSH grants one.
+import { invocation } from "@zodezidez/core/git/invocation"
+import type { WriteDiagnostic } from "../diagnostics/record.ts"
+import type { ProjectGit } from "../git/contract.ts"
+import { commitFile, showCommitFile } from "../git/history.ts"
+import { createProjectGit } from "../git/project-git.ts"
+import { REMOTE_FAILURE } from "../git/remote.ts"
+import { type GitMachine, MAX_GIT_PREVIEW_SIZE, requireRepository } from "../git/repository.ts"
+import type { GitOptions, GitRunner } from "../git/runner.ts"
+import { unavailable } from "../util/unavailable.ts"
+import type { Connection } from "./connection/connection.ts"
+import { CommandTimeoutError } from "./connection/errors.ts"
+import { exec } from "./connection/exec.ts"
+import { shellQuote } from "./connection/quote.ts"
+
+const TOO_LARGE_EXIT_CODE = 3
+
+function gitCommand(directory: string, given: readonly string[], options: GitOptions) {
+  const { args, env } = invocation(given, options)
+  const unset = Object.keys(env).filter((name) => env[name] === undefined)
+  const set = Object.entries(env).flatMap(([name, value]) =>
+    value === undefined ? [] : `${name}=${shellQuote(value)}`,
+  )
+  return `unset ${unset.join(" ")}; export ${set.join(" ")}; exec git ${["-C", directory, ...args].map(shellQuote).join(" ")}`
+}
+
+const readWorkingFileCommand = (root: string, path: string) => `
+root=$(readlink -f -- ${shellQuote(root)}) && file=$(readlink -f -- ${shellQuote(`${root}/${path}`)}) || exit 1
+case $file in "\${root%/}"/*) test -f "$file" || exit 1 ;; *) exit 1 ;; esac
+size=$(wc -c < "$file") || exit 1
+test $size -le ${MAX_GIT_PREVIEW_SIZE} || exit ${TOO_LARGE_EXIT_CODE}
+cat -- "$file"`
+
+const remoteMachine = (connection: Connection): GitMachine => ({
+  run: (directory, args, options = {}) => exec(connection, gitCommand(directory, args, options), options),
+
+  async readWorkingFile(root, path) {
+    const { exitCode, stdout } = await exec(connection, readWorkingFileCommand(root, path))
+    if (exitCode === TOO_LARGE_EXIT_CODE) return "too-large"
+    return exitCode === 0 ? stdout : undefined
+  },
+
+  tooLargeMessage: "Файл слишком большой для предпросмотра",
+
+  // What Git says about a remote may quote its address, with a token in it.
+  failureMessage: (action, { stderr }) => (action !== REMOTE_FAILURE && stderr.toString().trim()) || action,
+})
+
+function gitOn(connection: Connection, directory: string, writeDiagnostic: WriteDiagnostic): ProjectGit {
+  const machine = remoteMachine(connection)
+  const git = createProjectGit(machine, directory)
+
+  const runAndReportEmptyDiff: GitRunner = async (folder, args, options) => {
+    const result = await machine.run(folder, args, options)
+    if (args[0] === "diff" && result.stdout.length === 0) {
+      writeDiagnostic({ event: "ssh", code: "ssh-git-diff-empty", count: result.exitCode, level: "warn" })
+    }
+    return result
+  }
+
+  return {
+    ...git,
+    reviewFileDiff: createProjectGit({ ...machine, run: runAndReportEmptyDiff }, directory).reviewFileDiff,
+
+    branches: () =>
+      git.branches().catch((error: unknown) => {
+        if (connection.closed.aborted || error instanceof CommandTimeoutError) throw error
+        // Git itself has failed: the page shows no branch.
+        return undefined
+      }),
+
+    async commitFileDiff(file) {
+      const result = await showCommitFile(await requireRepository(machine, directory), file)
+      if (result.exitCode === 0 || result.isCutOff) return commitFile(file.path, result.stdout.toString())
+      throw new Error(machine.failureMessage("Не удалось загрузить изменения коммита", result))
+    },
+
+    async checkRemote() {
+      const { exitCode } = await machine.run(directory, ["ls-remote", "--heads", "origin"])
+      if (exitCode === 0) return { status: "connected" }
+      return unavailable("Не удалось проверить доступ к remote Git-репозиторию на SSH-сервере.")
+    },
+  }
+}
+
+export type WithCommandClient = <Result>(work: (connection: Connection) => Promise<Result>) => Promise<Result>
+
+export function remoteGit(inTurn: WithCommandClient, directory: string, writeDiagnostic: WriteDiagnostic): ProjectGit {
+  const queued = <Result>(work: (git: ProjectGit) => Promise<Result>) =>
+    inTurn((connection) => work(gitOn(connection, directory, writeDiagnostic)))
+  return {
+    review: () => queued((git) => git.review()),
+    reviewFileDiff: (file) => queued((git) => git.reviewFileDiff(file)),
+    reviewFilePreview: (file) => queued((git) => git.reviewFilePreview(file)),
+    commitPage: (offset) => queued((git) => git.commitPage(offset)),
+    commitFileDiff: (file) => queued((git) => git.commitFileDiff(file)),
+    branches: () => queued((git) => git.branches()),
+    change: (change) => queued((git) => git.change(change)),
+    commit: (message) => queued((git) => git.commit(message)),
+    fetch: () => queued((git) => git.fetch()),
+    pull: () => queued((git) => git.pull()),
+    push: () => queued((git) => git.push()),
+    remote: () => queued((git) => git.remote()),
+    setRemote: (url) => queued((git) => git.setRemote(url)),
+    removeRemote: () => queued((git) => git.removeRemote()),
+    checkRemote: () => queued((git) => git.checkRemote()),
+  }
+}

@@ -1,0 +1,46 @@
+// The process in which the agent server runs on an SSH host. It is bundled into the server's own folder, tells its port
+// through a file, and ends on SIGTERM or, when its gateway is a forwarded port, with the connection behind that.
+import { once } from "node:events"
+import { writeFile } from "node:fs/promises"
+import { get, type IncomingMessage } from "node:http"
+import { enableCompileCache } from "node:module"
+import { type AgentServer, type Listener, SIDECAR_STOP_TIMEOUT_MS } from "../../server/protocol.ts"
+import { TETHER_HEADER, tetherOf } from "./tether.ts"
+
+const { RADAD_READY_FILE = "", RADAD_TETHERED, ZODEZIDEZ_GATEWAY_URL, ZODEZIDEZ_SERVER_PASSWORD = "" } = process.env
+// The agent's commands inherit the rest.
+delete process.env.RADAD_READY_FILE
+delete process.env.RADAD_TETHERED
+
+let listener: Listener | undefined
+let isStopping = false
+
+async function stop() {
+  if (isStopping) return
+  isStopping = true
+  setTimeout(() => process.exit(1), SIDECAR_STOP_TIMEOUT_MS)
+  try {
+    await listener?.stop(true)
+  } finally {
+    process.exit(0)
+  }
+}
+
+/** Once the connection is gone, any user of the host can take its port and answer as the model. */
+async function holdTether() {
+  const { path, answer } = tetherOf(ZODEZIDEZ_SERVER_PASSWORD)
+  const request = get(`${ZODEZIDEZ_GATEWAY_URL}${path}`, { agent: false })
+  const [response] = (await once(request, "response")) as [IncomingMessage]
+  if (response.headers[TETHER_HEADER] !== answer) throw new Error("Перенаправленный порт занят другим процессом")
+  request.on("error", stop)
+  response.on("error", stop).on("close", stop).resume()
+}
+
+process.on("SIGTERM", stop)
+// Node sets this signal back to its default, in spite of `nohup`.
+process.on("SIGHUP", () => {})
+enableCompileCache(`${import.meta.dirname}-compiled`)
+const loading: Promise<AgentServer> = import(new URL("index.js", import.meta.url).href)
+const [{ Server }] = await Promise.all([loading, RADAD_TETHERED && holdTether()])
+listener = await Server.listen({ hostname: "127.0.0.1", port: 0, cors: [] })
+await writeFile(RADAD_READY_FILE, String(listener.port))

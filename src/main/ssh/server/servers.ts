@@ -1,0 +1,111 @@
+// Owns the agent servers on SSH hosts: one for each workspace, started for the first request that needs it and never
+// twice at once. Starts and stops of a workspace take turns, and a stop also ends a start that is under way.
+import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
+import type { WriteDiagnostic } from "../../diagnostics/record.ts"
+import type { ServerHandle } from "../../server/handle.ts"
+import { CANCELLED } from "../connection/errors.ts"
+import type { ReportProgress } from "../contract.ts"
+import type { WorkspaceStore } from "../workspaces/store.ts"
+import { type Bundles, readBundles } from "./deploy.ts"
+import { type RunningRemoteServer, startServer } from "./start.ts"
+
+export interface RemoteServersNeeds {
+  /** The bundled server's folder. */
+  readonly serverFolder: string
+  /** The user's global skills on this machine. */
+  readonly skillFolder: string
+  readonly gatewayUrl: string
+  readonly writeDiagnostic: WriteDiagnostic
+}
+
+interface Entry {
+  readonly token: string
+  /** Nothing when the workspace is not stored. */
+  readonly started: Promise<ServerHandle | undefined>
+  running?: RunningRemoteServer
+  stop(): Promise<void>
+}
+
+export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersNeeds) {
+  const { serverFolder, skillFolder, gatewayUrl, writeDiagnostic } = needs
+  const entries = new Map<string, Entry>()
+  const stops = new Set<Promise<void>>()
+  const inTurn = createKeyedQueue()
+  let knownBundles: Promise<Bundles> | undefined
+
+  /** Read once: the folder of a build never changes. */
+  function bundles() {
+    knownBundles ??= readBundles(serverFolder)
+    knownBundles.catch(() => {
+      knownBundles = undefined
+    })
+    return knownBundles
+  }
+
+  function enter(id: string, token: string, report?: ReportProgress): Entry {
+    const cancel = new AbortController()
+    const { signal } = cancel
+    const forget = () => entries.get(id) === entry && entries.delete(id)
+
+    let stopped: Promise<void> | undefined
+    function stop() {
+      if (stopped) return stopped
+      forget()
+      cancel.abort()
+      const stopping = inTurn(id, () => entry.running?.stop())
+      stops.add(stopping)
+      void stopping.then(() => stops.delete(stopping))
+      stopped = stopping
+      return stopping
+    }
+
+    async function start() {
+      try {
+        const record = await store.find(id)
+        if (!record) return undefined
+        report?.({ stage: "starting-server", remotePath: record.remotePath })
+        const settings = { record, token, gatewayUrl, skillFolder, signal }
+        entry.running = await startServer({ ...settings, bundles: bundles(), onGone: stop })
+        signal.throwIfAborted()
+        writeDiagnostic({ event: "ssh", code: "sidecar-ready", workspaceID: id })
+        return { ...entry.running.address, token, stop }
+      } catch (error) {
+        throw signal.aborted ? new Error(CANCELLED) : error
+      } finally {
+        if (!entry.running) forget()
+      }
+    }
+
+    const entry: Entry = { token, started: inTurn(id, start), stop }
+    entries.set(id, entry)
+    return entry
+  }
+
+  async function stopWhere(isMeant: (entry: Entry) => boolean) {
+    for (const entry of entries.values()) if (isMeant(entry)) void entry.stop()
+    await Promise.all(stops)
+  }
+
+  return {
+    server(id: string, token: string, report?: ReportProgress) {
+      const entry = entries.get(id)
+      if (entry?.token === token) return entry.started
+      // A server keeps the token of its start.
+      void entry?.stop()
+      return enter(id, token, report).started
+    },
+
+    isRunning: (id: string) => entries.get(id)?.running !== undefined,
+
+    /** The running server's connection, once a start that is under way has settled. */
+    async connectionOf(id: string) {
+      // Its failure goes to those who asked for the server.
+      await entries.get(id)?.started.catch(() => {})
+      return entries.get(id)?.running?.connection
+    },
+
+    stop: async (id: string) => entries.get(id)?.stop(),
+    stopWithOtherToken: (token: string) => stopWhere((entry) => entry.token !== token),
+    stopAll: () => stopWhere(() => true),
+  }
+}

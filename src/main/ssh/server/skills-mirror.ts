@@ -1,0 +1,23 @@
+// Keeps a remote server's global skills equal to those of this machine, where the library is.
+import { posix } from "node:path"
+import type { Connection } from "../connection/connection.ts"
+import { exec } from "../connection/exec.ts"
+import type { RemoteLayout } from "../connection/layout.ts"
+import { shellQuote } from "../connection/quote.ts"
+import { listFiles, treeOf } from "./local-tree.ts"
+import { uploadFolder } from "./upload.ts"
+
+/** Says, inside the copy, what it is a copy of. */
+const STAMP = ".mirrored"
+
+export async function mirrorSkills(connection: Connection, layout: RemoteLayout, source: string, signal?: AbortSignal) {
+  const target = shellQuote(posix.join(layout.config, "skill"))
+  const [{ files, digest }, stamp] = await Promise.all([
+    listFiles(source).then(treeOf),
+    exec(connection, `cat ${target}/${STAMP}`, { signal }),
+  ])
+  if (stamp.stdout.toString() === digest) return
+  const putInPlace = (aside: string) =>
+    `printf %s ${digest} > ${aside}/${STAMP} && rm -rf ${target} && mv ${aside} ${target}`
+  await uploadFolder(connection, { files, parent: layout.config, putInPlace, signal })
+}

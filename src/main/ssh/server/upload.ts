@@ -1,0 +1,59 @@
+// Copies files to a host in a way that nobody ever sees half of them: into a folder aside, which is then put in place.
+import { randomUUID } from "node:crypto"
+import { posix } from "node:path"
+import { ask, type Connection } from "../connection/connection.ts"
+import { exec, execOrFail } from "../connection/exec.ts"
+import { shellQuote } from "../connection/quote.ts"
+import { openSftp } from "../connection/sftp.ts"
+import type { LocalFile } from "./local-tree.ts"
+
+const ASIDE = ".upload-"
+const FILES_AT_ONCE = 16
+const FAILURE = "Не удалось скопировать файлы на SSH-сервер"
+
+export interface Upload {
+  readonly files: readonly LocalFile[]
+  /** Where the folder aside is made. */
+  readonly parent: string
+  /** The command that puts it in place, given its quoted path. */
+  putInPlace(aside: string): string
+  readonly signal?: AbortSignal | undefined
+}
+
+async function copy(connection: Connection, files: readonly LocalFile[], folder: string, signal?: AbortSignal) {
+  const sftp = await openSftp(connection)
+  const waiting = files.values()
+  const work = async () => {
+    for (const { source, path, isExecutable } of waiting) {
+      await sftp.upload(source, posix.join(folder, path), isExecutable ? 0o700 : 0o600)
+    }
+  }
+  try {
+    await ask(signal ?? sftp.closed, (done) =>
+      Promise.all(Array.from({ length: FILES_AT_ONCE }, work)).then(() => done(null), done),
+    )
+  } finally {
+    sftp.end()
+  }
+}
+
+export async function uploadFolder(connection: Connection, { files, parent, putInPlace, signal }: Upload) {
+  const folder = posix.join(parent, `${ASIDE}${randomUUID()}`)
+  const aside = shellQuote(folder)
+  const folders = new Set(files.map(({ path }) => `./${posix.dirname(path)}\0`))
+  // What a lost connection has left behind is swept a day later.
+  const prepare = `
+umask 077
+mkdir -p ${aside} && cd ${aside} || exit 1
+find .. -maxdepth 1 -name '${ASIDE}*' -mtime +0 -exec rm -rf {} + 2>/dev/null
+xargs -0 mkdir -p .`
+  try {
+    await execOrFail(connection, FAILURE, prepare, { input: [...folders].join(""), signal })
+    if (files.length > 0) await copy(connection, files, folder, signal)
+    await execOrFail(connection, FAILURE, putInPlace(aside), { signal })
+  } catch (error) {
+    // The first failure is the one to tell.
+    await exec(connection, `rm -rf ${aside}`, { timeoutMs: 5000 }).catch(() => {})
+    throw error
+  }
+}

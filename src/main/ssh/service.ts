@@ -1,0 +1,104 @@
+// The projects on SSH hosts: joins the store, the connection dialog's steps, the remote servers and the SFTP sessions.
+// README.md says which connection serves what.
+import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
+import type { ShellSecrets } from "../shell/contract.ts"
+import { unavailable } from "../util/unavailable.ts"
+import { withConnection } from "./connection/connection.ts"
+import { exec } from "./connection/exec.ts"
+import { findLayout } from "./connection/layout.ts"
+import { shellQuote } from "./connection/quote.ts"
+import { openRemoteTerminal } from "./connection/terminal.ts"
+import type { SshWorkspaceService } from "./contract.ts"
+import { remoteFileSteps } from "./files/file-steps.ts"
+import { remoteFiles } from "./files/remote-files.ts"
+import { createSftpSessions } from "./files/sessions.ts"
+import { remoteGit, type WithCommandClient } from "./git.ts"
+import { createRemoteServers, type RemoteServersNeeds } from "./server/servers.ts"
+import { mirrorSkills } from "./server/skills-mirror.ts"
+import { publicWorkspace, type SshWorkspaceRecord } from "./workspaces/record.ts"
+import { browseRequest, connectRequest, updateRequest } from "./workspaces/request.ts"
+import { createWorkspaceStore } from "./workspaces/store.ts"
+import { createWizard } from "./workspaces/wizard.ts"
+
+export interface SshNeeds extends RemoteServersNeeds {
+  readonly secrets: ShellSecrets
+  readonly userData: string
+}
+
+export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
+  const store = createWorkspaceStore(needs.secrets, needs.userData)
+  const wizard = createWizard(store)
+  const servers = createRemoteServers(store, needs)
+  const sessions = createSftpSessions(store)
+  const serializeCommand = createKeyedQueue()
+
+  const commandsOf =
+    (id: string): WithCommandClient =>
+    (work) =>
+      serializeCommand(id, async () => {
+        const shared = await servers.connectionOf(id)
+        return shared ? work(shared) : withConnection(await store.require(id), work)
+      })
+
+  const ifStored =
+    <Answer>(answer: (record: SshWorkspaceRecord) => Answer | Promise<Answer>) =>
+    async (id: string) => {
+      const record = await store.find(id)
+      return record && answer(record)
+    }
+
+  /** The record goes first, so that nothing is started for it while the rest ends. */
+  async function forget(id: string) {
+    await store.delete(id)
+    sessions.end(id)
+    await servers.stop(id)
+  }
+
+  async function isReachable({ id, remotePath }: SshWorkspaceRecord) {
+    if (servers.isRunning(id)) return true
+    return commandsOf(id)((connection) => exec(connection, `cd ${shellQuote(remotePath)} && true`)).then(
+      ({ exitCode }) => exitCode === 0,
+      () => false,
+    )
+  }
+
+  return {
+    list: async () => (await store.all()).map(publicWorkspace),
+    workspace: ifStored(publicWorkspace),
+    hasWorkspace: async (id) => (await store.find(id)) !== undefined,
+    status: async (id) => ({ connected: (await ifStored(isReachable)(id)) === true }),
+
+    connect: async (fields, report) => wizard.connect(connectRequest(fields), report),
+    async update(id, fields, report) {
+      const stored = await store.find(id)
+      if (!stored) return unavailable("SSH-подключение не найдено")
+      const result = await wizard.connect(updateRequest(fields, stored), report)
+      if (result.status === "ready" && result.workspace.workspaceID !== id) await forget(id)
+      return result
+    },
+    browseDirectories: async (fields) => wizard.browse(browseRequest(fields)),
+    cancel: wizard.cancel,
+    async remove(id) {
+      if (!(await store.find(id))) return false
+      await forget(id)
+      return true
+    },
+
+    server: servers.server,
+    stopServersWithOtherToken: servers.stopWithOtherToken,
+    git: ifStored(({ id, remotePath }) => remoteGit(commandsOf(id), remotePath, needs.writeDiagnostic)),
+    files: ifStored(({ id, remotePath }) => remoteFiles(() => sessions.open(id), remotePath)),
+    fileSteps: ifStored(({ id }) => remoteFileSteps(() => sessions.open(id))),
+    mirrorSkills: (id) =>
+      commandsOf(id)(async (connection) =>
+        mirrorSkills(connection, await findLayout(connection, id), needs.skillFolder),
+      ),
+    terminal: ifStored((record) => openRemoteTerminal(record, record.remotePath)),
+
+    async stop() {
+      wizard.cancelAll()
+      sessions.endAll()
+      await servers.stopAll()
+    },
+  }
+}

@@ -1,0 +1,45 @@
+// Hosts for what the real server can't be made to do in a test: take a password, and never answer.
+import { once } from "node:events"
+import { type AddressInfo, createServer, type Socket } from "node:net"
+import ssh2 from "ssh2"
+
+async function listen(serve: (socket: Socket) => void) {
+  const sockets: Socket[] = []
+  const server = createServer((socket) => {
+    // A client that gives up is part of these tests.
+    sockets.push(socket.on("error", () => {}))
+    serve(socket)
+  }).listen(0, "127.0.0.1")
+  await once(server, "listening")
+  return {
+    port: (server.address() as AddressInfo).port,
+    sockets,
+    async close() {
+      for (const socket of sockets) socket.destroy()
+      await once(server.close(), "close")
+    },
+  }
+}
+
+export const startStalledHost = () => listen((socket) => socket.resume())
+
+/** Every command succeeds there, and prints nothing. */
+export function startPasswordHost(password: string) {
+  const hostKeys = [ssh2.utils.generateKeyPairSync("ecdsa", { bits: 256 }).private]
+  const server = new ssh2.Server({ hostKeys }, (client) => {
+    client.on("error", () => {})
+    client.on("authentication", (attempt) =>
+      attempt.method === "password" && attempt.password === password
+        ? attempt.accept()
+        : attempt.reject(["publickey", "password"]),
+    )
+    client.on("session", (accept) =>
+      accept().on("exec", (acceptCommand) => {
+        const channel = acceptCommand()
+        channel.exit(0)
+        channel.end()
+      }),
+    )
+  })
+  return listen((socket) => server.injectSocket(socket))
+}

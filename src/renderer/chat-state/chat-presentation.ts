@@ -2,6 +2,7 @@
 // snapshots and the page's own messages. A chat without a session yet has its list under the empty session id.
 import { SvelteMap } from "svelte/reactivity"
 import { chatKey, type SessionRef } from "../../bridge/records/workspace.ts"
+import { Frame } from "./frame.ts"
 import type { OverlayMergeOptions } from "./live/live-message-entry.ts"
 import { LiveMessageOverlay } from "./live/live-message-overlay.ts"
 import { reuseUnchanged } from "./messages/identity.ts"
@@ -26,12 +27,28 @@ const noMessages: Messages = []
 export class ChatPresentation {
   readonly #overlay = new LiveMessageOverlay()
   readonly #lists = new SvelteMap<string, Messages>()
+  /** Lists newer than those of `#lists`, of which the screens have not been told yet. */
+  readonly #untold = new Map<string, Messages>()
+  readonly #frame = new Frame(() => {
+    for (const [key, messages] of this.#untold) this.#lists.set(key, messages)
+    this.#untold.clear()
+  })
 
   messages(chat: SessionRef) {
-    return this.#lists.get(chatKey(chat)) ?? noMessages
+    const key = chatKey(chat)
+    // Read in any case: it is what a screen subscribes to.
+    const told = this.#lists.get(key)
+    return this.#untold.get(key) ?? told ?? noMessages
+  }
+
+  /** The list changes at once, but is drawn in the next frame: a fast model sends many words for each frame. */
+  replaceQuietly(chat: SessionRef, messages: Messages) {
+    this.#untold.set(chatKey(chat), messages)
+    this.#frame.request()
   }
 
   replace(chat: SessionRef, messages: Messages) {
+    this.#untold.delete(chatKey(chat))
     this.#lists.set(chatKey(chat), messages)
     return messages
   }
@@ -47,8 +64,10 @@ export class ChatPresentation {
   /** Forgets one chat, or all. */
   clear(chat?: SessionRef) {
     this.#overlay.clear(chat && chatKey(chat))
-    if (chat) this.#lists.delete(chatKey(chat))
-    else this.#lists.clear()
+    for (const lists of [this.#lists, this.#untold]) {
+      if (chat) lists.delete(chatKey(chat))
+      else lists.clear()
+    }
   }
 
   begin(chat: SessionRef) {

@@ -74,6 +74,9 @@ export class OpenChat {
   set messages(messages: PresentedMessage[]) {
     this.presentation.replace(this.ref, messages)
   }
+  replaceQuietly(messages: PresentedMessage[]) {
+    this.presentation.replaceQuietly(this.ref, messages)
+  }
 
   is(chat: SessionRef) {
     return !this.destroyed && this.session !== undefined && sessionRefsEqual(this.session, chat)

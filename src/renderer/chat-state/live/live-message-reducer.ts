@@ -1,5 +1,5 @@
-// Applies the open chat's message events to its presented list, right after the overlay recorded them. Text shows at
-// once; tool blocks, the costliest to draw, once in a frame.
+// Applies the open chat's message events to its presented list, right after the overlay recorded them. Text is in the
+// list at once, tool blocks with the next frame; both are drawn once in a frame.
 import type { TextBlock } from "../../../bridge/records/chat.ts"
 import type { RunEventOf } from "../../../bridge/records/run-event.ts"
 import { Frame } from "../frame.ts"
@@ -9,7 +9,7 @@ import type { PresentedBlock, PresentedMessage } from "../presented-message.ts"
 import type { MessageRunEvent } from "../run-events.ts"
 import { LiveCompaction } from "./live-compaction.ts"
 import type { LiveMessageEntry } from "./live-message-entry.ts"
-import { appendMessage, findMessage, type MessageList, updateMessage, upsertBlock } from "./message-list.ts"
+import { appendMessage, findMessage, growBlock, type MessageList, updateMessage, upsertBlock } from "./message-list.ts"
 
 export interface LiveReducerBindings {
   list: MessageList
@@ -92,7 +92,7 @@ export class LiveMessageReducer {
     const compactionID = this.#compaction.summaryParents.get(messageID)
     if (compactionID) return this.#compaction.appendSummary(compactionID, delta)
     const part = this.#bindings.entry(messageID)?.part(partID)
-    if (part && this.#isAssistant(messageID)) this.#render(messageID, part)
+    if (part && this.#isAssistant(messageID) && !growBlock(this.#list, messageID, part)) this.#render(messageID, part)
   }
 
   #applyPart({ messageID, block }: RunEventOf<"message-part">) {

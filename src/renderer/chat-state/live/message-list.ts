@@ -4,6 +4,8 @@ import type { PresentedBlock, PresentedMessage } from "../presented-message.ts"
 
 export interface MessageList {
   messages: PresentedMessage[]
+  /** Sets `messages`, and leaves the drawing to the next frame. */
+  replaceQuietly?(messages: PresentedMessage[]): void
 }
 
 /** From the end, where the streaming message is: a delta costs the same in a long chat as in a short one. */
@@ -21,6 +23,16 @@ export function updateMessage(list: MessageList, id: string, change: (message: P
   if (!message) return false
   const changed = change(message)
   if (changed !== message) list.messages = messages.with(index, changed)
+  return true
+}
+
+/** For a streamed block that shows already and has only grown. False for any other. */
+export function growBlock(list: MessageList, id: string, block: PresentedBlock) {
+  const { messages } = list
+  const index = messages.findLastIndex((message) => message.id === id)
+  const message = messages[index]
+  if (!list.replaceQuietly || !message?.blocks.some((shown) => shown.id === block.id)) return false
+  list.replaceQuietly(messages.with(index, upsertBlock(message, block)))
   return true
 }
 

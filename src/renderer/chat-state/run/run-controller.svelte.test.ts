@@ -44,6 +44,26 @@ describe("a typed prompt is not lost", () => {
     expect([chat.prompt, errors]).toEqual(["Важное", ["Нет связи"]])
   })
 
+  test.each(["another chat", "a new chat"])("when its send has failed and the user goes to %s", async (where) => {
+    const { desktop, chat, submit, open } = await openChatSession(turn())
+    desktop.script({ sendPrompt: failWith("Нет связи") })
+    await submit("Важное")
+    expect(chat.prompt).toBe("")
+    if (where === "another chat") await open("b")
+    else chat.reset()
+    await open("a")
+    expect(chat.prompt).toBe("Важное")
+  })
+
+  test("when a queued prompt is taken back for editing", async () => {
+    const { chat, submit } = await openChatSession()
+    await submit("Начни")
+    await submit("Потом")
+    chat.prompt = "Черновик"
+    chat.editQueuedMessage(chat.queuedMessages[0]!.id)
+    expect([chat.prompt, chat.queuedMessages]).toEqual(["Черновик\n\nПотом", []])
+  })
+
   test("when the stop of a steer is refused: the draft comes back without the extra text", async () => {
     const { desktop, chat, errors, submit } = await openChatSession()
     await submit("Начни")

@@ -65,12 +65,12 @@ export class RunController {
     return this.#canSteer() && this.#stopFor({ prompt })
   }
 
-  /** The queued prompt replaces the draft. */
+  /** The queued prompt goes back into the draft, after what is typed there. */
   editQueuedMessage(id: string) {
     const { draft, queue } = this.#parts
     const prompt = queue.find(id)
     if (!prompt) return false
-    draft.replace(copyPrompt(prompt))
+    draft.add(copyPrompt(prompt))
     queue.remove(id)
     return true
   }
@@ -117,6 +117,7 @@ export class RunController {
   leaveChat(next: { sessionID: string; running: boolean }) {
     const { run, reducer, browser, browserCalls } = this.#parts
     this.#queueSteeredPrompt()
+    this.starter.giveUpUnsent()
     run.restart(next.running, next.sessionID)
     reducer.resetRunBuffers()
     browserCalls.startFrom([])
@@ -126,8 +127,8 @@ export class RunController {
   /** Before a new chat is shown. */
   reset() {
     const { draft, queue, browser } = this.#parts
-    this.leaveChat({ sessionID: "", running: false })
     draft.clear()
+    this.leaveChat({ sessionID: "", running: false })
     queue.dropDrafts()
     browser.reset()
   }
@@ -149,11 +150,14 @@ export class RunController {
   async #sendSteered({ prompt, typed }: SteerRequest) {
     const { draft, queue } = this.#parts
     if (!typed) return queue.find(prompt.id) !== undefined && this.#sendQueued(prompt)
-    let inTranscript = this.starter.canSend(prompt, prompt.selection)
-    const sent = await this.starter.submitMessage(prompt, prompt.selection, () => {
-      inTranscript = false
-    })
-    if (!sent && (!inTranscript || isEmptyPrompt(draft))) draft.add(typed)
+    let givenBack = false
+    const giveBack = () => {
+      if (!givenBack) draft.add(typed)
+      givenBack = true
+    }
+    const inTranscript = this.starter.canSend(prompt, prompt.selection)
+    const sent = await this.starter.submitMessage(prompt, prompt.selection, giveBack)
+    if (!sent && (!inTranscript || isEmptyPrompt(draft))) giveBack()
     return sent
   }
 

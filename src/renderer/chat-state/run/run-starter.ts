@@ -22,6 +22,8 @@ interface Send {
 export class RunStarter {
   readonly #parts: RunParts
   readonly #ending: RunEnding
+  /** Failed sends whose prompts only the open transcript holds. */
+  readonly #unsent: { send: Send; onLost: () => void }[] = []
 
   constructor(parts: RunParts, ending: RunEnding) {
     this.#parts = parts
@@ -34,7 +36,7 @@ export class RunStarter {
 
   /**
    * True once the host has accepted the prompt. After a failure the prompt stays in the transcript as a local message;
-   * `onLost` is called instead when the user has left that transcript.
+   * `onLost` is called when the user has left that transcript, or leaves it later.
    */
   async submitMessage(composed: PromptContent, selection: ModelSelection, onLost?: () => void) {
     if (!this.canSend(composed, selection)) return false
@@ -62,6 +64,16 @@ export class RunStarter {
     if (chat.destroyed) return false
     this.#admit(send, answer.sessionID)
     return true
+  }
+
+  /** The transcript is about to be dropped. A prompt that a history has shown since did arrive after all. */
+  giveUpUnsent() {
+    const { chat } = this.#parts
+    for (const { send, onLost } of this.#unsent.splice(0)) {
+      // A new chat may have got its session since, or its project may no longer be the selected one.
+      const shown = [chat.ref, send.target].flatMap((ref) => chat.presentation.messages(ref))
+      if (shown.some(({ id, source }) => id === send.messageID && source === "local")) onLost()
+    }
   }
 
   get canResumeInterruptedTask() {
@@ -151,8 +163,10 @@ export class RunStarter {
 
   async #handleFailure(send: Send, error: unknown, onLost: (() => void) | undefined) {
     const { chat, run } = this.#parts
+    const shown = findMessage(chat, send.messageID)
+    if (shown && onLost) this.#unsent.push({ send, onLost })
     if (run.pendingClientRunID !== send.clientRunID) {
-      if (findMessage(chat, send.messageID)) return
+      if (shown) return
       chat.onError(error)
       return onLost?.()
     }

@@ -46,10 +46,15 @@ export function groupMessageBlocks(blocks: readonly PresentedBlock[]): DisplayBl
   return grouped
 }
 
-export function blockCarriesToolCall(block: DisplayBlock, callID: string | undefined): boolean {
+/** With `among`, only a call that is one of those blocks counts. */
+export function blockCarriesToolCall(
+  block: DisplayBlock,
+  callID: string | undefined,
+  among?: readonly PresentedBlock[],
+): boolean {
   if (!callID) return false
-  if (block.type === "tool") return block.callID === callID
-  return "tools" in block && block.tools.some((tool) => tool.callID === callID)
+  const isCall = (tool: ToolBlock) => tool.callID === callID && (among?.includes(tool) ?? true)
+  return block.type === "tool" ? isCall(block) : "tools" in block && block.tools.some(isCall)
 }
 
 /** Folding drops no visible call, so the blocks need not be folded for this. */

@@ -16,8 +16,7 @@ const offered = () =>
     .map((row) => row.textContent.trim())
 const queued = (id: string, prompt = id) => ({ id, prompt, attachments: [], stagedDocuments: [] })
 
-/** Triggers and bands are named by their purpose; the value they show reaches a screen reader as their description. */
-const violations = (...intended: string[]) => axeViolations(document.body, ["label-content-name-mismatch", ...intended])
+const violations = (...intended: string[]) => axeViolations(document.body, intended)
 
 /** Answers whether the composer took it. */
 function drop(content: File | string) {
@@ -150,9 +149,9 @@ test("the queue names its prompts, and its rows are moved, edited and removed by
   const actions = { moveQueuedMessage: vi.fn(), editQueuedMessage: vi.fn(), removeQueuedMessage: vi.fn() }
   const documentOnly = { ...queued("c", ""), stagedDocuments: [{ name: "отчёт.xlsx", path: "x" }] }
   await showArea({ ...actions, queuedMessages: [queued("a"), queued("b"), documentOnly] })
-  await expect.element(button("В очереди")).toHaveTextContent("В очереди отчёт.xlsx +2")
+  await expect.element(button(/^В очереди/)).toHaveTextContent("В очереди отчёт.xlsx +2")
   await userEvent.keyboard("{Tab}")
-  await expect.element(button("В очереди")).toHaveFocus()
+  await expect.element(button(/^В очереди/)).toHaveFocus()
   await userEvent.keyboard("{Enter}")
   // Settles the unfolding, too. The buttons inside a draggable row are intended.
   expect(await violations("nested-interactive")).toEqual([])
@@ -168,6 +167,6 @@ test.each(["light", "dark"] as const)("the bands are accessible in the %s theme"
   const output = JSON.stringify(["completed", "in_progress", "pending"].map((status) => ({ content: status, status })))
   const todoProgress = summarizeTodoProgress({ status: "completed", input: "", output })
   await showArea({ todoProgress, showProjectSelector: true, queuedMessages: [queued("раз")], headerLabel: "Правка" })
-  await button("План").click()
+  await button(/^План/).click()
   expect(await violations()).toEqual([])
 })

@@ -11,7 +11,7 @@ const rows = (name: string) =>
     .elements()
     .map((row) => row.textContent.replace(/\s+/g, " ").trim())
 const approval = button(/^Режим подтверждений/)
-const branch = button("Выбор Git-ветки")
+const branch = button(/^Выбор Git-ветки/)
 const other = localWorkspace("/home/anna/other")
 const worktree = (directory: string, branch?: string) => ({
   directory,
@@ -30,10 +30,10 @@ test("a model with efforts keeps its menu open for one; only one menu is open at
     selectModel: (id) => (props.modelID = id),
     selectReasoningEffort: (effort) => (props.reasoningEffort = effort),
   })
-  await button("Выбор модели").click()
+  await button(/^Выбор модели/).click()
   await button(/^deep/).click()
   await button("High").click()
-  await expect.element(button("Выбор модели")).toHaveTextContent("deep High")
+  await expect.element(button(/^Выбор модели/)).toHaveTextContent("deep High")
   await expect.element(menu("Выбор модели")).not.toBeInTheDocument()
 
   await approval.click()
@@ -48,7 +48,7 @@ test("a model with efforts keeps its menu open for one; only one menu is open at
   await button(/^Ревью/).click()
   expect(selectAgent.mock.calls).toEqual([["review"]])
 
-  await button("Выбор модели").click()
+  await button(/^Выбор модели/).click()
   input.element().focus()
   await expect.element(menu("Выбор модели")).not.toBeInTheDocument()
 })
@@ -146,7 +146,7 @@ test("projects are chosen, unpinned, removed after a question, and added", async
   const addProject = vi.fn()
   const projects = [{ ...chatProject(other.directory), pinned: true }]
   await showArea({ ...actions, addProject, projects, showProjectSelector: true, selectedProjectDirectory: "/a/shop/" })
-  const trigger = button("Выбор проекта")
+  const trigger = button(/^Выбор проекта/)
   await expect.element(trigger).toHaveTextContent("shop")
   await trigger.click()
   await button("other").click({ button: "right" })

@@ -50,7 +50,13 @@ test("only arriving words fade in, and they settle in order", async () => {
   expect([texts(".fading"), paragraph?.textContent, vi.getTimerCount()]).toEqual([[], "Иначе всё", 0])
 })
 
-test("streamed code takes colours, always spells its text, and follows the code theme", async () => {
+test("text that was finished does not fade in when its message goes on", async () => {
+  const view = await render(MarkdownView, { text: "Было" })
+  await view.rerender({ pending: true })
+  expect([texts("p"), texts(".fading")]).toEqual([["Было"], []])
+})
+
+test("streamed code takes colours, always spells its text, and follows the code theme and its contrast", async () => {
   const view = await render(MarkdownView, { text: "```TSX a.tsx\nconst a", pending: true })
   expect(texts("pre")).toEqual(["const a"])
   await expect.poll(() => colourOf("const"), { timeout: 50_000 }).toBeTruthy()
@@ -68,5 +74,8 @@ test("streamed code takes colours, always spells its text, and follows the code 
   await expect.element(view.getByText("typescript")).toBeVisible()
 
   appearanceStore.setCodeTheme("proof")
+  appearanceStore.setContrast(50)
   await expect.poll(() => colourOf("const")).toBe("rgb(215, 58, 73)")
+  appearanceStore.setContrast(100)
+  await expect.poll(() => colourOf("const")).toBe("rgb(237, 41, 59)")
 }, 90_000)

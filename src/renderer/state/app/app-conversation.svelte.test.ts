@@ -1,4 +1,5 @@
 // Whole conversations through the real app controller, as the user would have them.
+import { flushSync } from "svelte"
 import { afterEach, expect, test, vi } from "vitest"
 import type { PresentedMessage } from "../../chat-state/presented-message.ts"
 import { answered, shownToasts, startApp } from "../../testing/app.ts"
@@ -63,11 +64,12 @@ test("a first prompt shows at once, its answer grows, and both rows survive the 
   expect(app.messages).toMatchObject([{ source: "admitted" }])
   expect([app.sessionID, app.activeChatTitle, app.runningChatIDs]).toEqual(["ses_1", "Привет", ["ses_1"]])
 
-  for (const delta of ["Здрав", "ствуйте"]) {
+  // The deltas between two frames are drawn together.
+  for (const delta of ["Здрав", "ст", "вуйте"]) {
     desktop.agent("ses_1").say(delta)
-    await answered()
+    flushSync()
   }
-  expect(drawn.slice(-2)).toEqual(["Привет|Здрав", "Привет|Здравствуйте"])
+  await expect.poll(() => drawn.slice(-2)).toEqual(["Привет|Здрав", "Привет|Здравствуйте"])
   const keys = app.messages.map(({ renderKey }) => renderKey)
 
   desktop.agent("ses_1").finish()

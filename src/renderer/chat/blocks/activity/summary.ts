@@ -54,7 +54,12 @@ export function countedNoun(kind: ActivityKind, count: number): string {
 export const activeActivityVerb = (kind: ActivityKind) => VOCABULARY[kind].verbs.active
 export const completedActivityVerb = (kind: ActivityKind) => VOCABULARY[kind].verbs.completed
 export const failedActivityVerb = (kind: ActivityKind) => VOCABULARY[kind].verbs.error
-export const summaryLineVerb = ({ kind, state }: SummaryLine) => VOCABULARY[kind].verbs[state]
+
+/** The words before the line's counted noun. None where the sentence does not end in one. */
+export function summaryLineVerb({ kind, state }: SummaryLine): string | undefined {
+  const { texts, beforeCount } = VOCABULARY[kind]
+  return /^(.+) \{\}$/.exec(texts[state]?.[1] ?? "")?.[1] ?? beforeCount?.[state]
+}
 
 export function combinedSummaryText(groups: readonly ActivityGroup[], includeFailures = true): string {
   const texts = summaryLines(groups).flatMap((line) => (includeFailures || !line.error ? line.text : []))

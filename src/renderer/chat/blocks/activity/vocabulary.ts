@@ -8,6 +8,8 @@ interface Vocabulary {
   noun: [one: string, few: string, many: string]
   /** "{}" stands for the counted noun. A state without texts reads as its verb. */
   texts: Partial<Record<SummaryState, [one: string, several: string]>>
+  /** For a state without texts: the words that can stand before a count. */
+  beforeCount?: Partial<Record<SummaryState, string>>
 }
 
 export const TOOL_FAILED = "Инструмент завершился с ошибкой"
@@ -62,16 +64,19 @@ export const VOCABULARY: Record<ActivityKind, Vocabulary> = {
     verbs: { completed: "Открыл", active: "Открываю в браузере", error: "Не удалось открыть браузер" },
     noun: ["страницу", "страницы", "страниц"],
     texts: { completed: ["Открыл страницу", "Открыл {}"] },
+    beforeCount: { active: "Открываю в браузере" },
   },
   fetching: {
     verbs: { completed: "Получил", active: "Получаю страницу", error: "Не удалось получить страницу" },
     noun: ["страницу", "страницы", "страниц"],
     texts: { completed: ["Получил страницу", "Получил {}"] },
+    beforeCount: { active: "Получаю", error: "Не удалось получить" },
   },
   task: {
     verbs: { completed: "Завершил", active: "Выполняю задачу", error: "Задача завершилась с ошибкой" },
     noun: ["задачу", "задачи", "задач"],
     texts: { completed: ["Завершил задачу", "Завершил {}"] },
+    beforeCount: { active: "Выполняю" },
   },
   todo: {
     verbs: { completed: "Обновил", active: "Обновляю задачи", error: TOOL_FAILED },
@@ -82,11 +87,13 @@ export const VOCABULARY: Record<ActivityKind, Vocabulary> = {
     verbs: { completed: "Уточнил", active: "Уточняю вопрос", error: TOOL_FAILED },
     noun: ["вопрос", "вопроса", "вопросов"],
     texts: { completed: ["Уточнил вопрос", "Уточнил {}"] },
+    beforeCount: { active: "Уточняю" },
   },
   skill: {
     verbs: { completed: "Подключил", active: "Подключаю навык", error: TOOL_FAILED },
     noun: ["навык", "навыка", "навыков"],
     texts: { completed: ["Подключил навык", "Подключил {}"] },
+    beforeCount: { active: "Подключаю" },
   },
   planning: {
     verbs: { completed: "Перешёл", active: "Перехожу к плану", error: TOOL_FAILED },
@@ -97,5 +104,6 @@ export const VOCABULARY: Record<ActivityKind, Vocabulary> = {
     verbs: { completed: "Выполнил", active: "Выполняю", error: TOOL_FAILED },
     noun: ["инструмент", "инструмента", "инструментов"],
     texts: { completed: ["Выполнил действие", "Выполнил {}"] },
+    beforeCount: { active: "Выполняю" },
   },
 }

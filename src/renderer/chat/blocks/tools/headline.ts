@@ -35,9 +35,10 @@ export function actionHeadline({ id, tools }: CheckActionSummaryBlock | ToolActi
   const [line, ...others] = summaryLines(groups)
   // Failures are named only when there is nothing else to say.
   if (!line || others.length > 0) return { verb: combinedSummaryText(groups, false) || combinedSummaryText(groups) }
-  if (line.count === 1) return { verb: line.text }
+  const verb = summaryLineVerb(line)
+  if (line.count === 1 || !verb) return { verb: line.text }
   return {
-    verb: summaryLineVerb(line),
+    verb,
     target: countedNoun(line.kind, line.count),
     identity: `${id}:${line.kind}:count`,
   }

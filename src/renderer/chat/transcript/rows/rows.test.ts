@@ -6,6 +6,7 @@ import {
   questionRequest,
   reasoningBlock,
   taskBlock,
+  textBlock,
   toolBlock,
   userMessage,
 } from "../../../testing/records.ts"
@@ -15,6 +16,7 @@ import {
   appendPendingInteractionRows,
   isRenderableRow,
   mergeAssistantRuns,
+  positionOfCall,
   type Row,
   revertTargetMessageID,
 } from "./rows.ts"
@@ -75,6 +77,13 @@ test("a waiting request gets a row unless a tool call or a sub-agent's card show
     "pending-interaction:permission:foreign",
     "pending-interaction:permission:bare",
   ])
+})
+
+test("a call id that the model reuses is found in the asking message alone", () => {
+  const step = (id: string) =>
+    assistantMessage(id, [textBlock(`${id}-text`, "Шаг"), toolBlock(`${id}-call`, "bash", { callID: "call_0" })])
+  const rows = mergeAssistantRuns([step("a"), userMessage("u", "Ещё"), step("b"), step("c"), step("d")])
+  expect(rows.map((row) => positionOfCall(row, { messageID: "c", callID: "call_0" }))).toEqual([-1, -1, 3])
 })
 
 describe("a prompt", () => {

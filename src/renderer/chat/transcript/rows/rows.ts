@@ -1,15 +1,19 @@
 // The rows of a transcript. A turn's many assistant messages are one row, and a request that no tool call shows gets a
 // row of its own. Messages are immutable, so whatever is worked out for one is kept with it: while an answer streams,
 // only its own row is made again.
-import type { PermissionRequest, QuestionRequest } from "../../../../bridge/records/chat.ts"
+import type { PermissionRequest, QuestionRequest, ToolCallRef } from "../../../../bridge/records/chat.ts"
 import { hasCompaction } from "../../../chat-state/messages/content.ts"
+import { sameItems } from "../../../chat-state/messages/identity.ts"
 import { isAssistant, isUser } from "../../../chat-state/messages/turn.ts"
 import type { PresentedBlock, PresentedMessage } from "../../../chat-state/presented-message.ts"
 import { joinPromptText } from "../../../chat-state/run/prompt.ts"
 import { hasVisibleText } from "../../../render/markdown/display-text.ts"
 import { blockCarriesToolCall, groupMessageBlocks, isVisibleBlock } from "../../blocks/display-blocks.ts"
 
-export type Row = PresentedMessage
+export interface Row extends PresentedMessage {
+  /** The messages that the row was made of, when they are several. */
+  steps?: readonly PresentedMessage[]
+}
 
 const INTERACTION_PREFIX = "pending-interaction:"
 
@@ -50,19 +54,20 @@ export function mergeAssistantRuns(messages: readonly PresentedMessage[]): Row[]
   return rows
 }
 
-const mergedRows = new WeakMap<PresentedMessage, { run: PresentedMessage[]; row: Row }>()
+const mergedRows = new WeakMap<PresentedMessage, Row>()
 
 function mergedRow(first: PresentedMessage, run: PresentedMessage[]) {
   const known = mergedRows.get(first)
-  if (known?.run.length === run.length && known.run.every((message, index) => message === run[index])) return known.row
+  if (known?.steps && sameItems(known.steps, run)) return known
   const row: Row = {
     ...first,
+    steps: run,
     text: run.map(({ text }) => text).reduce(joinPromptText),
     blocks: run.flatMap(({ blocks }) => blocks),
     pending: run.some(({ pending }) => pending),
     streamingTextSettled: run.some(({ streamingTextSettled }) => streamingTextSettled),
   }
-  mergedRows.set(first, { run, row })
+  mergedRows.set(first, row)
   return row
 }
 
@@ -80,11 +85,17 @@ export function appendPendingInteractionRows(
 }
 
 function interactionShownInline(rows: readonly Row[], sessionID: string, request: QuestionRequest | PermissionRequest) {
-  const callID = !sessionID || request.sessionID === sessionID ? request.tool?.callID : undefined
+  const call = !sessionID || request.sessionID === sessionID ? request.tool : undefined
   const showsRequest = (row: Row) =>
-    (callID !== undefined && displayBlocksOf(row).some((block) => blockCarriesToolCall(block, callID))) ||
-    holdsSubtask(visibleBlocksOf(row), request.sessionID)
+    positionOfCall(row, call) >= 0 || holdsSubtask(visibleBlocksOf(row), request.sessionID)
   return rows.findLastIndex(showsRequest) >= 0
+}
+
+/** Which of the row's display blocks shows the call, or -1. Some models use the same call ids in every message. */
+export function positionOfCall(row: Row, call: ToolCallRef | undefined) {
+  const message = call && (row.steps ?? [row]).find(({ id }) => id === call.messageID)
+  if (!message) return -1
+  return displayBlocksOf(row).findIndex((block) => blockCarriesToolCall(block, call.callID, message.blocks))
 }
 
 function holdsSubtask(blocks: readonly PresentedBlock[], sessionID: string): boolean {

@@ -71,8 +71,8 @@ export class ChatSearch {
   }
 
   #answersShortcut() {
-    const inEmbeddedPage = document.activeElement?.matches("iframe, controlledframe")
-    return this.#transcript.rows().length > 0 && !inEmbeddedPage && isActiveSearchScope(this.#transcript.root())
+    const hasOwnSearch = document.activeElement?.closest("iframe, controlledframe, .monaco-editor")
+    return this.#transcript.rows().length > 0 && !hasOwnSearch && isActiveSearchScope(this.#transcript.root())
   }
 
   async #showCurrent() {

@@ -1,0 +1,160 @@
+// The modes of all projects as the settings show and change them. After every change the chat reloads its agents.
+import type { ModeEntry, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
+import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { type BuiltInMode, isBuiltInMode, modeTitle } from "../../chat/composer/modes/built-in-modes.ts"
+import { toasts } from "../../kit/toast/toasts.svelte.ts"
+import { desktopApi } from "../../state/desktop-api.ts"
+import { SectionRequest } from "../requests/section-request.svelte.ts"
+import { slugifyModeName } from "./mode-id.ts"
+
+export const LOAD_FAILED = "Не удалось загрузить режимы Вельто"
+
+export const mainModeDescriptions = new Map([
+  ["conversation", "Дружелюбно помогает с работой, идеями и повседневными задачами."],
+  ["build", "Основной режим для работы с кодом и инструментами."],
+  ["plan", "Помогает составить план без изменения файлов."],
+])
+
+interface Change {
+  request: SectionRequest
+  send: (target: ScopeRequest) => Promise<void>
+  failure: string
+  success: string
+  /** Runs as soon as the host has answered. */
+  close?: () => void
+  reload?: () => Promise<unknown>
+}
+
+export class Modes {
+  all = $state.raw<ModeEntry[]>([])
+  mainIDs = $state.raw<string[]>([])
+  /** Stays true when a later load fails. */
+  loaded = $state(false)
+  /** Lasts until the lists show the change. */
+  saving = $state(false)
+  formOpen = $state(false)
+  /** Absent while the form makes a new mode. */
+  edited = $state.raw<ModeEntry>()
+  draft = $state({ name: "", description: "", prompt: "" })
+  awaitingDeletion = $state.raw<ModeEntry>()
+
+  readonly own = $derived(this.all.filter(({ id }) => !isBuiltInMode(id)))
+  readonly dirty = $derived(this.formOpen && Object.values(this.draft).some((text) => text.trim() !== ""))
+
+  readonly loading = new SectionRequest()
+  readonly formSave = new SectionRequest({ within: this.loading })
+  readonly #listChange = new SectionRequest({ within: this.loading })
+  readonly #agents = new SectionRequest({ quiet: true })
+  readonly #target: ScopeRequest | undefined
+  readonly #changed: () => unknown
+
+  constructor(workspace: WorkspaceTarget | undefined, changed: () => unknown) {
+    this.#target = workspace && { workspace, scope: "global" }
+    this.#changed = changed
+    void this.refresh()
+  }
+
+  refresh = () => Promise.all([this.load(), this.#loadAgents()])
+
+  load = async () => {
+    const target = this.#target
+    if (!target) return
+    await this.loading.run(
+      () => desktopApi.veveVizirAzarUrova(target),
+      LOAD_FAILED,
+      (modes) => {
+        this.all = modes
+        this.loaded = true
+      },
+    )
+  }
+
+  openForm(mode?: ModeEntry) {
+    if (!this.loaded) return
+    this.edited = mode
+    const name = mode ? modeTitle(mode.id, mode.name) : ""
+    this.draft = { name, description: mode?.description ?? "", prompt: mode?.prompt ?? "" }
+    this.formSave.error = ""
+    this.formOpen = true
+  }
+
+  closeForm = () => {
+    this.formOpen = false
+    this.formSave.error = ""
+  }
+
+  save = async () => {
+    this.formSave.error = ""
+    const name = this.draft.name.trim()
+    if (!name) return void toasts.error("Укажите название режима")
+    const takenIDs = this.all.map(({ id }) => id)
+    const id = this.edited?.id ?? slugifyModeName(name, takenIDs)
+    if (!id) return void toasts.error("Название должно содержать буквы или цифры")
+
+    const description = this.draft.description.trim()
+    const prompt = this.draft.prompt.trim()
+    const { description: _description, prompt: _prompt, ...kept } = this.edited ?? { id }
+    const mode = { ...kept, name, ...(description && { description }), ...(prompt && { prompt }) }
+    await this.#change({
+      request: this.formSave,
+      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode }),
+      failure: "Не удалось сохранить режим",
+      success: this.edited ? "Режим обновлён" : "Режим добавлен",
+      close: this.closeForm,
+    })
+  }
+
+  installState({ id, description, prompt }: BuiltInMode) {
+    const stored = this.all.find((mode) => mode.id === id)
+    if (!stored) return "Установить"
+    return stored.description === description && stored.prompt === prompt ? "Установлено" : "Обновить"
+  }
+
+  install({ id, description, prompt }: BuiltInMode) {
+    const isListed = this.all.some((mode) => mode.id === id)
+    return this.#change({
+      request: this.#listChange,
+      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode: { id, description, prompt } }),
+      failure: "Не удалось установить режим",
+      success: isListed ? `Инструкция режима «${id}» обновлена` : `Режим «${id}» добавлен для всех проектов`,
+      reload: this.refresh,
+    })
+  }
+
+  delete({ id }: ModeEntry) {
+    return this.#change({
+      request: this.#listChange,
+      send: (target) => desktopApi.redaroZiverEdozOdez({ ...target, id }),
+      failure: "Не удалось удалить режим",
+      success: "Режим удалён",
+      close: () => (this.awaitingDeletion = undefined),
+    })
+  }
+
+  async #change({ request, send, failure, success, close, reload = this.load }: Change) {
+    const target = this.#target
+    if (!target || !this.loaded || this.saving) return
+    const isCurrent = this.loading.watch()
+    this.saving = true
+    try {
+      if (!(await request.run(() => send(target), failure, close))) return
+      await this.#changed()
+      if (!isCurrent()) return
+      toasts.success(success)
+      await reload()
+    } finally {
+      this.saving = false
+    }
+  }
+
+  async #loadAgents() {
+    const target = this.#target
+    if (!target) return
+    await this.#agents.run(
+      () => desktopApi.listAgents(target.workspace),
+      LOAD_FAILED,
+      (agents) => (this.mainIDs = agents.map(({ id }) => id).filter((id) => mainModeDescriptions.has(id))),
+    )
+    if (this.#agents.error) this.mainIDs = []
+  }
+}

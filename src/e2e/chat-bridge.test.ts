@@ -14,7 +14,7 @@ let running: SignedInApp
 let events: RunEvents
 
 beforeAll(async () => {
-  running = await startSignedIn()
+  running = await startSignedIn({ blankPage: true })
   events = await recordRunEvents(running.app)
 })
 afterAll(() => running?.close())

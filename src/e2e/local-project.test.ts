@@ -13,13 +13,12 @@ import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 
 declare const terminalEvents: TerminalEvent[]
 
-const gh = scriptedGh()
+let gh: ReturnType<typeof scriptedGh>
 let it: SignedInApp
 
 beforeAll(async () => {
-  it = await startSignedIn({ env: { SHELL: "/bin/sh" } })
-  // The test's desktop is first on the host's PATH.
-  symlinkSync(join(gh.folder, "gh"), join(it.app.machine.desktop.folder, "gh"))
+  it = await startSignedIn({ blankPage: true, env: { SHELL: "/bin/sh" } })
+  gh = scriptedGh({}, it.app.machine.desktop.folder)
   await it.app.page.evaluate(() => {
     Object.assign(window, { terminalEvents: [] })
     veltoDesktop.onTerminalEvent((event) => terminalEvents.push(event))
@@ -91,7 +90,8 @@ test("a worktree is made, reset with its terminal and chats, and removed", async
   const model = { modelID: "test-model", providerID: "zodezidez" }
   const chat = await bridge.sendPrompt({ workspace, messageID: "msg_1", prompt: "Привет", ...model })
   await expect.poll(async () => JSON.stringify(await bridge.listMessages({ workspace, ...chat }))).toContain("Готово")
-  expect(await bridge.listChats(workspace)).toHaveLength(1)
+  const overview = async () => JSON.stringify(await bridge.getChatOverview())
+  expect(await overview()).toContain(chat.sessionID)
   await bridge.startTerminal({ id: "primary", workspace: it.workspace })
   await bridge.startTerminal({ id: "linked", workspace })
   await bridge.writeTerminal({ id: "linked", data: "echo changed > README.md; echo > new.txt\n" })
@@ -108,7 +108,9 @@ test("a worktree is made, reset with its terminal and chats, and removed", async
   expect(await bridge.resetGitWorktree(workspace)).toBe(true)
   await expect.poll(() => hasExited("linked")).toBe(true)
   expect(await hasExited("primary")).toBe(false)
-  expect(await bridge.listChats(workspace)).toEqual([])
+  // An archived chat is kept, but leaves the overview.
+  expect(await overview()).not.toContain(chat.sessionID)
+  expect(await bridge.listChats(workspace)).toHaveLength(1)
   expect(await bridge.getGitReview(workspace)).toMatchObject({ staged: [], changes: [] })
 
   expect(await bridge.removeGitWorktree(workspace)).toBe(true)

@@ -71,7 +71,7 @@ const placesOf = (app: App, text: string) => {
 describe("without a key store", () => {
   let world: SignedInApp
   beforeAll(async () => {
-    world = await startSignedIn()
+    world = await startSignedIn({ blankPage: true })
   })
   afterAll(() => world?.close())
 
@@ -146,6 +146,7 @@ it.runIf(hasKeyStore)("with a key store the sign-in outlasts a restart, and sign
   const keyStore = await startKeyStore()
   onTestFinished(keyStore.stop)
   const { app, bridge, endpoint, close } = await startSignedIn({
+    blankPage: true,
     env: keyStore.env,
     endpoint: { key: `sk-${randomUUID()}` },
   })

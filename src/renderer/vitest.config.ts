@@ -9,8 +9,8 @@ export default mergeConfig(
   defineProject({
     // Two runs at once would otherwise rebuild each other's prebundled libraries.
     cacheDir: process.env.PAGE_TEST_CACHE,
-    // Each icon is an entry of its own; prebundled, every newly met one would reload the running tests.
-    optimizeDeps: { exclude: ["@lucide/svelte"] },
+    // Each icon and grammar is an entry of its own; prebundled, every newly met one would reload the running tests.
+    optimizeDeps: { exclude: ["@lucide/svelte", "shiki", "@shikijs/stream"], include: ["marked"] },
     test: {
       name: "page",
       include: ["**/*.svelte.test.ts"],

@@ -1,10 +1,8 @@
 /** What the shell adds to the browser: to its start, and to a round trip over a bare WebSocket. */
 
 import { once } from "node:events"
-import { mkdtempSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
-import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { WebSocketServer } from "ws"
 import { builtEnvironment, ensureBuilt } from "../../../scripts/build/index.ts"
@@ -18,18 +16,10 @@ import { manifestText } from "../../main/shell/page/manifest.ts"
 import { serveFile } from "../../main/shell/page/serve-files.ts"
 import { hasAppWindow, NO_APP_WINDOW } from "../testing/app.ts"
 import { createMachine, type Machine } from "../testing/host.ts"
+import { median, pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
 
 const STARTS = 7
 const manifest = manifestText(true)
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
-
-/** An empty page whose only script is `script`. */
-function pageWith(script: string) {
-  const root = mkdtempSync(join(tmpdir(), "page-"))
-  writeFileSync(join(root, "index.html"), `<!doctype html><script src="/page.js"></script>`)
-  writeFileSync(join(root, "page.js"), script)
-  return root
-}
 
 /** The same browser and profile without the host. Its server echoes bare messages, and requests of the bridge. */
 async function openWithoutHost(machine: Machine, bridgeScript: string) {
@@ -63,17 +53,6 @@ async function openWithoutHost(machine: Machine, bridgeScript: string) {
   return { ...page, time, close: () => page.browser.close().then(() => void server.close()) }
 }
 
-/** From the process's start to the moment, by the page's clock, of its first answer. */
-async function startWithHost(machine: Machine, env: Record<string, string>) {
-  const before = machine.desktop.calls("xdg-open").length
-  const started = Date.now()
-  const host = machine.startHost(env)
-  await host.printed(/is open/)
-  while (machine.desktop.calls("xdg-open").length === before) await new Promise((resolve) => setTimeout(resolve, 20))
-  await host.stop()
-  return Number(machine.desktop.calls("xdg-open").at(-1)?.[0]?.split("/").at(-1)) - started
-}
-
 /** Runs in the page. */
 async function roundTrips(size: number, count: number, rounds: number) {
   const socket = new WebSocket("ws://zodezidez.localhost/echo")
@@ -102,7 +81,7 @@ export const bench = async () => {
   if (!hasAppWindow) return [`skipped: ${NO_APP_WINDOW}`]
   const machine = await createMachine()
   const built = await ensureBuilt()
-  const page = pageWith(`veltoDesktop.getPlatform().then(() => open("https://time.test/" + Date.now()))`)
+  const page = pageWith(`veltoDesktop.getPlatform().then(() => ${REPORT_TIME})`)
   const env = builtEnvironment({ ...built, page })
   const noScript = join(pageWith(""), "page.js")
   // The first start installs.

@@ -21,6 +21,10 @@ export const NO_APP_WINDOW = "the app's window needs an installed Chromium"
 export interface AppOptions {
   /** Added to the host's environment; `undefined` removes a variable. */
   env?: Environment
+  /** For a test that is itself the bridge's client: the app's own page would end the event streams that they share. */
+  blankPage?: boolean
+  /** False for benches: while Playwright watches, the browser copies every frame of the bridge to it. */
+  watchNetwork?: boolean
   /** The page's size. Without it the page fills the window as the app opens it, less its border. */
   size?: { width: number; height: number }
   colorScheme?: "light" | "dark"
@@ -38,7 +42,7 @@ interface Run {
 }
 
 export async function startApp(options: AppOptions = {}) {
-  const machine = await createMachine()
+  const machine = await createMachine(options)
   const { home, userData, desktop } = machine
   const pageErrors: Error[] = []
   await options.prepare?.({ home, userData })
@@ -47,7 +51,7 @@ export async function startApp(options: AppOptions = {}) {
     const host = machine.startHost({ ...options.env, ...env })
     try {
       const [, tabAddress] = await host.printed(/Zodez Idez is open|works once\): (\S+)\n/)
-      const opened = tabAddress ? await openTab(tabAddress) : await joinWindow(userData)
+      const opened = tabAddress ? await openTab(tabAddress) : await joinWindow(userData, options)
       await preparePage(opened.page, options, pageErrors)
       return { host, ...opened }
     } catch (error) {
@@ -105,8 +109,8 @@ export async function startApp(options: AppOptions = {}) {
   }
 }
 
-async function joinWindow(userData: string) {
-  const { browser, pageAt } = await joinBrowser(join(userData, "session"))
+async function joinWindow(userData: string, options: AppOptions) {
+  const { browser, pageAt } = await joinBrowser(join(userData, "session"), options)
   return { browser, pageAt, page: await pageAt(/^(isolated-app|http):/) }
 }
 

@@ -1,19 +1,15 @@
 // The chat screen of the real app, driven as a user would: by roles and visible texts.
 import type { Locator, Page } from "playwright"
 import type { SignedInApp } from "./signed-in.ts"
+import { addProject } from "./window.ts"
 
 export type ChatScreen = ReturnType<typeof chatScreen>
 
-/** Gets past the release notes and adds the test's project. It ends on a new chat that can be sent. */
+/** Gets past the release note and adds the test's project. It ends on a new chat that can be sent. */
 export async function openProject(it: SignedInApp): Promise<ChatScreen> {
-  const { page } = it.app
-  const chat = chatScreen(page)
-  await page.addLocatorHandler(page.getByRole("dialog", { name: /Что нового|Velto|Вельто/ }), () =>
-    page.keyboard.press("Escape"),
-  )
-  it.app.answerPicker(it.project.path)
-  await page.getByRole("button", { name: "Добавить проект" }).first().click()
-  await chat.composer.getByText("main").waitFor({ state: "attached" })
+  const chat = chatScreen(it.app.page)
+  await addProject(it.app, it.project.path)
+  await chat.composer.getByText("test-model").waitFor({ state: "attached" })
   return chat
 }
 
@@ -23,7 +19,8 @@ export function chatScreen(page: Page) {
   const input = composer.getByRole("textbox")
   const scroller = log.locator("[data-chat-scroller]")
   const stopButton = composer.getByRole("button", { name: "Остановить выполнение" })
-  const button = (name: string, within: Page | Locator = page) => within.getByRole("button", { name, exact: true })
+  const button = (name: string | RegExp, within: Page | Locator = page) =>
+    within.getByRole("button", { name, exact: true })
 
   return {
     page,
@@ -55,7 +52,11 @@ export function chatScreen(page: Page) {
 
     /** By its title in the sidebar. */
     async open(title: string) {
-      await page.getByRole("complementary").getByText(title, { exact: true }).first().click()
+      await page
+        .getByRole("complementary", { name: "Проекты и чаты" })
+        .getByText(title, { exact: true })
+        .first()
+        .click()
       await log.locator("[data-chat-title]").getByText(title).waitFor()
     },
 

@@ -15,8 +15,10 @@ export type Host = ReturnType<Machine["startHost"]>
 export const browserForTests = await testBrowser()
 
 /** A home and a desktop, on which hosts can be started one after another or side by side. */
-export async function createMachine() {
-  const built = await ensureBuilt()
+export async function createMachine({ blankPage = false } = {}) {
+  const built = blankPage
+    ? { ...(await ensureBuilt(["host", "server"])), page: join(import.meta.dirname, "blank-page") }
+    : await ensureBuilt()
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "app-")))
   const home = join(folder, "home")
   const userData = join(folder, "data")

@@ -9,7 +9,10 @@ import { WebSocket } from "ws"
 // Playwright drives only targets of the type "page".
 const asPages = (text: string) => text.replaceAll(/"type":"(app|webview)"/g, '"type":"page"')
 
-export async function joinBrowser(profile: string) {
+const withoutNetwork = (message: { method?: string }) =>
+  message.method === "Network.enable" ? { ...message, method: "Network.disable" } : message
+
+export async function joinBrowser(profile: string, { watchNetwork = true } = {}) {
   const [port, path] = readFileSync(join(profile, "DevToolsActivePort"), "utf8").split("\n")
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { maxPayload: 0, perMessageDeflate: false })
   await once(socket, "open")
@@ -26,7 +29,7 @@ export async function joinBrowser(profile: string) {
   const attached = new Set<string>()
   const transport: { send(message: object): void; close(): void; onmessage?(message: object): void; onclose?(): void } =
     {
-      send: (message) => socket.send(JSON.stringify(message)),
+      send: (message) => socket.send(JSON.stringify(watchNetwork ? message : withoutNetwork(message))),
       close: () => socket.close(),
     }
   socket.on("message", (data) => {

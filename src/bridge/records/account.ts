@@ -89,6 +89,4 @@ export interface InboxActionRequest {
 }
 
 export type InboxActionResult =
-  | { status: "processed" }
-  | { status: "not-found" }
-  | { status: "failed"; message: string; timeout: boolean }
+  { status: "processed" } | { status: "not-found" } | { status: "failed"; message: string; timeout: boolean }

@@ -90,6 +90,8 @@ async function longHistory(it: SignedInApp, panel: Panel) {
   // On a branch without a commit, so that the history is the bench's own.
   it.project.git("update-ref", "-d", "HEAD")
   addCommits(it.project.path, PAGES * 100)
+  it.project.git("reset", "--quiet", "--hard")
+  it.project.write({ "file-0": "changed\n" })
   // The watcher reports the moved branch, and a reload would take the history back to its first page.
   await it.app.page.waitForTimeout(3000)
   await openReview(it, panel)

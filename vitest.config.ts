@@ -1,3 +1,5 @@
+// Three kinds of tests, one kind after the other: side by side, their browsers would starve each other.
+import { availableParallelism } from "node:os"
 import { defineConfig } from "vitest/config"
 
 const inNode = { setupFiles: ["scripts/test-home.ts"], pool: "forks" }
@@ -24,6 +26,9 @@ export default defineConfig({
           ...inNode,
           name: "app",
           include: ["src/e2e/**/*.test.ts"],
+          sequence: { groupOrder: 2 },
+          // Each file runs a host, a browser and an agent server.
+          maxWorkers: Math.ceil(availableParallelism() * 0.6),
           testTimeout: 120_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 30_000 } },

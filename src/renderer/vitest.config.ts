@@ -1,4 +1,5 @@
 // The page's components and runes are tested in a real browser: in Node, effects would never run.
+import { availableParallelism } from "node:os"
 import { playwright } from "@vitest/browser-playwright"
 import { defineProject, mergeConfig } from "vitest/config"
 import { testBrowser } from "../../scripts/test-browser.ts"
@@ -14,7 +15,9 @@ export default mergeConfig(
     test: {
       name: "page",
       include: ["**/*.svelte.test.ts"],
-      testTimeout: 30_000,
+      sequence: { groupOrder: 1 },
+      maxWorkers: Math.ceil(availableParallelism() / 2),
+      testTimeout: 60_000,
       expect: { poll: { timeout: 10_000 } },
       browser: {
         enabled: true,

@@ -83,6 +83,9 @@ describe("with commands to be asked for", async () => {
     "cd 'a[$(touch f)]'; OPTIND=_",
     "x='a[$(touch f)]' y=$((x)) cd sub",
     "<<< ${x:='a[$(touch f)]'}$((x))",
+    "echo ${x:='$(touch f)'} ${x@P}",
+    "echo 'a[$(touch f)]'; echo $((_))",
+    "echo ${x:='a[$(touch f)]'} ${HOME:x}",
   ])("refusing keeps this from running: %s", async (command) => {
     // The text is no harmless one.
     const elsewhere = folder()

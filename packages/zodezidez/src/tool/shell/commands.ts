@@ -123,6 +123,13 @@ const isIdle = ({ type, namedChildren }: Node): boolean =>
 /** Bash runs the commands that it finds in a value, once that is used as a number, an index or a prompt. */
 const evaluates = /\$(?:\(\(|\[|\{(?!\w+\}))/
 
+/**
+ * The expansions among those that read a value as code: arithmetic on names, indirection, an index, a substring, a
+ * prompt. In an allowed command they run what an earlier argument left in a variable, `$_` included.
+ */
+const readsAsCode =
+  /\$(?:\(\((?![\d\s+*/%-]*\)\))|\[|\{(?:!|#?\w+\[(?![@*]\]|\d+\])|(?:\w+|[@*])(?:\[[^\]]*\])?(?:@P|:(?![-+=?]))))/
+
 /** Those in front of a command, or in a declaration, are asked for as part of that. */
 const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): ReadonlyArray<Assignment> =>
   root.descendantsOfType(["variable_assignment", "for_statement"]).flatMap((node) => {
@@ -158,7 +165,9 @@ export const read = (root: Node, kind: Kind): Reading => {
     return statement ? [statement.text.trim()] : []
   })
   const isOverlooked = root.descendantsOfType(Object.keys(overlooked)).some((node) => overlooked[node.type]!(node))
-  const complete = !root.hasError && !isOverlooked && (covered.length + others.length > 0 || isIdle(root))
+  const runsValues = kind === "bash" && commands.some(({ text, moves }) => !moves && readsAsCode.test(text))
+  const hides = isOverlooked || runsValues
+  const complete = !root.hasError && !hides && (covered.length + others.length > 0 || isIdle(root))
   const assignments = assignmentsOf(root, ({ id }) => asked.has(id))
   return { commands, others: [...others, ...evaluating], assignments, complete }
 }

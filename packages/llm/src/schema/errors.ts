@@ -125,6 +125,9 @@ export class InvalidProviderOutput extends Schema.TaggedClass<InvalidProviderOut
   readonly retryable = false
 }
 
+/** The message for an answer that has ended without saying why. */
+export const UNFINISHED = "Provider stream ended without a terminal finish event"
+
 export class UnknownProvider extends Schema.TaggedClass<UnknownProvider>("LLM.Error.UnknownProvider")(
   "UnknownProvider",
   {

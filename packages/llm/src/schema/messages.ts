@@ -40,6 +40,7 @@ export const MediaPart = Schema.Struct({
   /** Bytes, or a text that holds base64 or a base64 data URL. */
   data: Schema.Union([Schema.Uint8Array, Schema.String]),
   filename: optional(Schema.String),
+  cache: optional(CacheHint),
   metadata: optional(JsonMap),
 }).annotate({ identifier: "LLM.Content.Media" })
 export type MediaPart = typeof MediaPart.Type
@@ -51,6 +52,7 @@ const toolCallPart = Schema.Struct({
   input: Schema.Unknown,
   /** The provider ran the tool itself. */
   providerExecuted: optional(Schema.Boolean),
+  cache: optional(CacheHint),
   metadata: optional(JsonMap),
   providerMetadata: optional(ProviderMetadata),
 }).annotate({ identifier: "LLM.Content.ToolCall" })
@@ -91,6 +93,7 @@ export const ReasoningPart = Schema.Struct({
   text: Schema.String,
   /** What the provider issued with the reasoning and expects back unchanged. */
   encrypted: optional(Schema.String),
+  cache: optional(CacheHint),
   metadata: optional(JsonMap),
   providerMetadata: optional(ProviderMetadata),
 }).annotate({ identifier: "LLM.Content.Reasoning" })

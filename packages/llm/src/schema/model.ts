@@ -3,15 +3,16 @@ import { Schema } from "effect"
 import { ModelID, ProviderID, type RouteID } from "./ids.ts"
 import { ModelCompatibility, ModelDefaults } from "./options.ts"
 
-/** What a request needs to know of the way to its model. */
-export interface Route {
+/** What a request knows of the way to its model. The whole of it is a `Route`, which `Route.of` gives back. */
+export interface ModelRoute {
   readonly id: RouteID
+  readonly defaults: ModelDefaults
 }
 
 interface Fields {
   readonly id: string
   readonly provider: string
-  readonly route: Route
+  readonly route: ModelRoute
   /** Laid over the route's own defaults. */
   readonly defaults?: ModelDefaults | undefined
   readonly compatibility?: ModelCompatibility | undefined
@@ -21,7 +22,7 @@ interface Fields {
 export class Model implements Fields {
   readonly id: ModelID
   readonly provider: ProviderID
-  readonly route: Route
+  readonly route: ModelRoute
   readonly defaults: ModelDefaults | undefined
   readonly compatibility: ModelCompatibility | undefined
 

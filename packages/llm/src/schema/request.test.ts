@@ -1,11 +1,12 @@
 import { SchemaIssue } from "effect"
 import { describe, expect, it } from "vitest"
+import { route } from "../protocols/openai-chat.ts"
 import { Message, SystemPart, ToolResultPart } from "./messages.ts"
 import { Model } from "./model.ts"
 import { ModelDefaults } from "./options.ts"
 import { LLMRequest, ToolChoice, ToolDefinition } from "./request.ts"
 
-const model = Model.make({ id: "m", provider: "p", route: { id: "r" }, defaults: { limits: { context: 10 } } })
+const model = Model.make({ id: "m", provider: "p", route, defaults: { limits: { context: 10 } } })
 const request = new LLMRequest({
   model,
   system: SystemPart.content("be brief"),

@@ -1,7 +1,9 @@
 // One streaming call of a language model for the session engine, from the finished request to a stream of events.
 
+import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorMessage } from "@zodezidez/core/util/error-format"
+import * as LLMClient from "@zodezidez/llm/route/client"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import type { ToolCallRepairFunction, ToolSet } from "ai"
 import { Context, Effect, Layer, Stream } from "effect"
@@ -9,6 +11,7 @@ import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
+import * as Permission from "../permission/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "../provider/error.ts"
 import * as Provider from "../provider/provider.ts"
@@ -18,6 +21,7 @@ import type { StreamInput } from "./llm/input.ts"
 import { INVALID_TOOL, middleware } from "./llm/middleware.ts"
 import * as LLMRequestPrep from "./llm/request.ts"
 import { ToolRuns } from "./llm/tool-runs.ts"
+import * as Workflow from "./llm/workflow.ts"
 
 export { OUTPUT_TOKEN_MAX } from "../provider/transform.ts"
 export type { StreamInput } from "./llm/input.ts"
@@ -37,8 +41,10 @@ const make = Effect.gen(function* () {
   const auth = yield* Auth.Service
   const config = yield* Config.Service
   const providers = yield* Provider.Service
+  const permission = yield* Permission.Service
   const plugin = yield* Plugin.Service
   const flags = yield* RuntimeFlags.Service
+  const llmClient = yield* LLMClient.Service
 
   const run = Effect.fn("LLM.run")(function* (input: StreamInput, abortSignal: AbortSignal) {
     const { agent, model, retries = 0, sessionID, small = false, toolChoice } = input
@@ -53,25 +59,52 @@ const make = Effect.gen(function* () {
     }
     yield* Effect.logInfo("stream", call)
 
+    // A side task runs beside the turn, and must not take over its model.
+    const chat = small ? undefined : sessionID
     const [sdk, language, provider, credential] = yield* Effect.all(
-      [Effect.promise(loadSDK), providers.getLanguage(model), providers.getProvider(providerID), auth.get(providerID)],
+      [
+        Effect.promise(loadSDK),
+        providers.getLanguage(model, chat),
+        providers.getProvider(providerID),
+        auth.get(providerID),
+      ],
       { concurrency: "unbounded" },
     )
     if (!provider) return yield* new Provider.ProviderModelNotFoundError({ providerID, modelID })
     const prepared = yield* LLMRequestPrep.prepare({ ...input, provider, auth: credential, plugin, flags })
     const { params, headers, messages, messageTransformOptions } = prepared
+    if (Provider.isWorkflowModel(model)) {
+      yield* Workflow.connect(language as Workflow.WorkflowModel, input, prepared, permission, abortSignal)
+    }
 
-    const runtime = { "llm.runtime": "ai-sdk", "llm.provider": providerID, "llm.model": modelID }
+    const { temperature, topP, topK, maxOutputTokens } = params
+
+    const selected = (runtime: string, more?: object) =>
+      Effect.logInfo("llm runtime selected", {
+        "llm.runtime": runtime,
+        "llm.provider": providerID,
+        "llm.model": modelID,
+        ...more,
+      })
     if (flags.experimentalNativeLlm) {
-      const reason = "this server has no native runtime yet"
-      yield* Effect.logInfo("llm runtime selected", { ...runtime, "llm.native_unsupported_reason": reason })
+      const LLMNativeRuntime = yield* Effect.promise(() => import("./llm/native-runtime.ts"))
+      const native = yield* Effect.try({
+        try: () =>
+          LLMNativeRuntime.stream({
+            ...{ model, provider, auth: credential, llmClient, messages, tools: prepared.tools, toolChoice, headers },
+            ...{ temperature, topP, topK, maxOutputTokens, providerOptions: params.options, abort: abortSignal },
+          }),
+        catch: (error) => error,
+      })
+      if (native.type === "supported") return yield* Effect.as(selected("native"), native.stream)
+      const { reason } = native
+      yield* selected("ai-sdk", { "llm.native_unsupported_reason": reason })
       yield* Effect.logInfo("native runtime unavailable, using the SDK", { ...call, reason })
-    } else yield* Effect.logInfo("llm runtime selected", runtime)
+    } else yield* selected("ai-sdk")
 
     const { fork } = yield* EffectBridge.make()
     const runs = new ToolRuns()
     const tools = runs.wrap(prepared.tools)
-    const { temperature, topP, topK, maxOutputTokens } = params
     const { experimental, username = "unknown" } = yield* config.get()
     const { fullStream } = sdk.streamText({
       model: sdk.wrapLanguageModel({ model: language, middleware: middleware(model, messageTransformOptions) }),
@@ -101,7 +134,12 @@ const make = Effect.gen(function* () {
       experimental_include: { requestBody: false },
       onError: ({ error }) => void fork(Effect.logError("stream error", { ...call, error: errorMessage(error) })),
     })
-    return runs.read(fullStream)
+    const state = adapterState()
+    return Stream.fromAsyncIterable(runs.read(fullStream), (error) => error).pipe(
+      Stream.mapEffect((part) => toLLMEvents(state, part)),
+      Stream.flattenIterable,
+      Stream.mapError(connectionFailure),
+    )
   })
 
   return Service.of({
@@ -112,13 +150,7 @@ const make = Effect.gen(function* () {
             Effect.sync(() => new AbortController()),
             (controller) => Effect.sync(() => controller.abort()),
           )
-          const parts = yield* run(input, controller.signal)
-          const state = adapterState()
-          return Stream.fromAsyncIterable(parts, (error) => error).pipe(
-            Stream.mapEffect((part) => toLLMEvents(state, part)),
-            Stream.flattenIterable,
-            Stream.mapError(connectionFailure),
-          )
+          return yield* run(input, controller.signal)
         }),
       ),
   })
@@ -156,5 +188,5 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Auth.node, Config.node, Provider.node, Plugin.node, RuntimeFlags.node],
+  deps: [Auth.node, Config.node, Provider.node, Permission.node, Plugin.node, RuntimeFlags.node, Platform.llmClient],
 })

@@ -10,7 +10,7 @@ import * as InstanceState from "../../effect/instance-state.ts"
 import type * as RuntimeFlags from "../../effect/runtime-flags.ts"
 import * as Permission from "../../permission/index.ts"
 import type * as Plugin from "../../plugin/index.ts"
-import type * as Provider from "../../provider/provider.ts"
+import * as Provider from "../../provider/provider.ts"
 import * as ProviderTransform from "../../provider/transform.ts"
 import { outputTokens } from "../overflow.ts"
 import * as SystemPrompt from "../system-family.ts"
@@ -63,7 +63,8 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (input: Inp
   })
   const { headers } = yield* plugin.trigger("chat.headers", call, { headers: {} })
 
-  const systemMessages = signedIn ? [] : system.map((content) => ({ role: "system" as const, content }))
+  const systemMessages =
+    signedIn || Provider.isWorkflowModel(model) ? [] : system.map((content) => ({ role: "system" as const, content }))
   return {
     system,
     messages: [...systemMessages, ...messages],

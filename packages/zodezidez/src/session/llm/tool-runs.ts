@@ -2,6 +2,7 @@
 // a tool could run before the reader has seen its call, and its result would be lost when the provider breaks off.
 import { promiseTry } from "@zodezidez/core/util/promise-try"
 import type { TextStreamPart, ToolSet } from "ai"
+import { untilAborted } from "../../util/until-aborted.ts"
 
 type Part = TextStreamPart<ToolSet>
 type Execute = NonNullable<ToolSet[string]["execute"]>
@@ -36,7 +37,7 @@ export class ToolRuns {
     return mapExecute(tools, (execute, toolName) => async (input, options) => {
       const { toolCallId, abortSignal } = options
       const call = this.#call(toolCallId)
-      await Promise.race([call.seen.promise, rejectOnAbort(abortSignal)])
+      await untilAborted(call.seen.promise, abortSignal)
       const running = promiseTry(() => execute(input, options))
       const about = { toolCallId, toolName, input, dynamic: true as const }
       call.result = running.then(
@@ -73,9 +74,3 @@ export class ToolRuns {
     }
   }
 }
-
-const rejectOnAbort = (signal: AbortSignal | undefined) =>
-  new Promise<never>((_, reject) => {
-    if (signal?.aborted) reject(signal.reason)
-    signal?.addEventListener("abort", () => reject(signal.reason), { once: true })
-  })

@@ -1,0 +1,113 @@
+import { afterAll, expect, test } from "vitest"
+import { Message } from "../schema/messages.ts"
+import { chatChunk } from "../testing/answers.ts"
+import { call, failed, image, PNG_URL, pictured, tool, UPDATE, update } from "../testing/parts.ts"
+import { collect, type Input, lowered, requestOn, sse, startProvider } from "../testing/provider.ts"
+import { route } from "./openai-chat.ts"
+
+const provider = await startProvider()
+afterAll(provider.stop)
+
+const read = (...chunks: ReadonlyArray<object | string>) => {
+  provider.answer(sse(...chunks))
+  return collect(requestOn(route, provider.url))
+}
+const toolDelta = (index: number, id: string, name: string, text: string) =>
+  chatChunk({ tool_calls: [{ index, id, function: { name, arguments: text } }] })
+
+test("pictures of tool results follow all tool messages, and system updates join the user's side", async () => {
+  const picture = { type: "image_url", image_url: { url: PNG_URL } }
+  const { messages } = await lowered(route, {
+    system: [Message.text("a"), Message.text("b")],
+    messages: [
+      ...[Message.user([Message.text("Hel"), Message.text("lo")]), update],
+      ...[Message.assistant([call("1"), call("2")]), pictured("1"), failed("2"), update, Message.user(image)],
+    ],
+  })
+  expect(messages).toEqual([
+    { role: "system", content: "a\nb" },
+    { role: "user", content: `Hello\n${UPDATE}` },
+    {
+      role: "assistant",
+      content: null,
+      tool_calls: ["1", "2"].map((id) => ({
+        id,
+        type: "function",
+        function: { name: "read", arguments: `{"path":"${id}"}` },
+      })),
+    },
+    { role: "tool", tool_call_id: "1", content: "x" },
+    { role: "tool", tool_call_id: "2", content: '{"code":1}' },
+    { role: "user", content: [picture, { type: "text", text: UPDATE }] },
+    { role: "user", content: [picture] },
+  ])
+})
+
+test.each<[string, Input, object]>([
+  ["a tool choice without tools is left out", { toolChoice: "none" }, {}],
+  [
+    "tools",
+    { tools: [tool], toolChoice: "read" },
+    {
+      tools: [{ type: "function", function: { name: "read", description: "Reads", parameters: tool.inputSchema } }],
+      tool_choice: { type: "function", function: { name: "read" } },
+    },
+  ],
+  [
+    "options",
+    {
+      generation: { maxTokens: 5, topK: 1, seed: 2 },
+      providerOptions: { openai: { store: false, reasoningEffort: "low" } },
+    },
+    { store: false, reasoning_effort: "low", max_tokens: 5, seed: 2 },
+  ],
+  ["options of the wrong type", { providerOptions: { openai: { store: "false", reasoningEffort: "huge" } } }, {}],
+])("body: %s", async (_, input, fields) => {
+  const always = { model: "m", messages: [], stream: true, stream_options: { include_usage: true } }
+  expect(await lowered(route, input)).toStrictEqual({ ...always, ...fields })
+})
+
+test.each<[Input, string]>([
+  [{ providerOptions: { openai: { reasoningEffort: "max" } } }, "does not support reasoning effort max"],
+  [{ toolChoice: { type: "tool" } }, "tool choice requires a tool name"],
+  [{ prompt: call("1") }, "user messages only support text and media content for now"],
+  [
+    { messages: [Message.assistant(image)] },
+    "assistant messages only support text, reasoning, and tool-call content for now",
+  ],
+  [{ messages: [Message.system(image)] }, "system messages only support text content for now"],
+])("refuses %j", async (input, message) => {
+  expect(await lowered(route, input)).toBe(`OpenAI Chat ${message}`)
+})
+
+test("calls end in the order of their indexes, also when later deltas repeat id and name as empty texts", async () => {
+  const { events } = await read(
+    toolDelta(1, "b", "two", ""),
+    toolDelta(0, "a", "one", '{"x"'),
+    toolDelta(0, "", "", ":1}"),
+    chatChunk({}, "stop"),
+  )
+  expect(events.filter(({ type }) => type === "tool-call" || type === "finish")).toEqual([
+    { type: "tool-call", id: "a", name: "one", input: { x: 1 } },
+    { type: "tool-call", id: "b", name: "two", input: {} },
+    { type: "finish", reason: "tool-calls" },
+  ])
+})
+
+test("a chunk's error is told in the provider's words, and no finish follows", async () => {
+  const message = "This model's maximum context length is 8192 tokens"
+  const { events, error } = await read(chatChunk({ content: "a" }, "stop"), { error: { message } })
+  expect(error).toBeUndefined()
+  expect(events.slice(3)).toEqual([{ type: "provider-error", message, classification: "context-overflow" }])
+})
+
+test.each([
+  [[toolDelta(0, "", "", "{}")], "OpenAI Chat tool call delta is missing id or name"],
+  [[toolDelta(0, "a", "one", "{"), chatChunk({}, "tool_calls")], "Invalid JSON input for openai-chat tool call one"],
+  [[{ id: "x" }], "Invalid openai/openai-chat stream event"],
+])("what came before a failure in the same packet is still emitted: %#", async (chunks, message) => {
+  const { types, error } = await read(chatChunk({ content: "a" }), ...chunks)
+  expect(types).toMatch(/^step-start text-start text-delta/)
+  expect(types).not.toMatch(/tool-call|finish/)
+  expect(error?.reason).toMatchObject({ _tag: "InvalidProviderOutput", message })
+})

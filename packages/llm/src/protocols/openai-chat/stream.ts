@@ -1,0 +1,105 @@
+// Reads the chunks of a Chat Completions answer. Usage comes after the finish reason, so the finish waits for the end
+// of the body, and the tool calls with it.
+import { Schema } from "effect"
+import * as Protocol from "../../route/protocol.ts"
+import type { UsageFields } from "../../schema/events.ts"
+import type { FinishReason } from "../../schema/ids.ts"
+import { optionalArray, optionalNull } from "../shared.ts"
+import { type Events, Lifecycle } from "../utils/lifecycle.ts"
+import * as OpenAIOptions from "../utils/openai-options.ts"
+import { chunkError } from "../utils/provider-failure.ts"
+import { ToolStream } from "../utils/tool-stream.ts"
+
+export const ID = "openai-chat"
+
+const { Struct } = Schema
+const text = optionalNull(Schema.String)
+const count = Schema.optional(Schema.Number)
+
+const Usage = Struct({
+  prompt_tokens: count,
+  completion_tokens: count,
+  total_tokens: count,
+  prompt_tokens_details: optionalNull(Struct({ cached_tokens: count })),
+  completion_tokens_details: optionalNull(Struct({ reasoning_tokens: count })),
+})
+
+const ToolCallDelta = Struct({
+  index: Schema.Number,
+  id: text,
+  function: optionalNull(Struct({ name: text, arguments: text })),
+})
+const Delta = Struct({ content: text, reasoning_content: text, tool_calls: optionalNull(Schema.Array(ToolCallDelta)) })
+
+const OpenAIChatEvent = Struct({
+  choices: optionalArray(Struct({ delta: optionalNull(Delta), finish_reason: text })),
+  usage: optionalNull(Usage),
+  error: Schema.optional(Schema.Unknown),
+}).check(Schema.makeFilter((chunk) => Boolean(chunk.choices || chunk.error) || "choices or an error"))
+type OpenAIChatEvent = typeof OpenAIChatEvent.Type
+
+interface State {
+  readonly lifecycle: Lifecycle
+  readonly tools: ToolStream<number>
+  toolCallEvents: Events
+  usage?: UsageFields
+  finishReason?: FinishReason
+  failed?: boolean
+}
+
+const finishReasons = new Map<string, FinishReason>([
+  ["stop", "stop"],
+  ["length", "length"],
+  ["content_filter", "content-filter"],
+  ["tool_calls", "tool-calls"],
+  ["function_call", "tool-calls"],
+])
+
+const mapUsage = (usage: typeof Usage.Type) =>
+  OpenAIOptions.usage(usage, {
+    input: usage.prompt_tokens,
+    output: usage.completion_tokens,
+    cached: usage.prompt_tokens_details?.cached_tokens,
+    reasoning: usage.completion_tokens_details?.reasoning_tokens,
+    total: usage.total_tokens,
+  })
+
+const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
+  const { lifecycle, tools } = state
+  if (chunk.error) {
+    state.failed = true
+    events.push(chunkError(chunk.error))
+    return
+  }
+  if (chunk.usage) state.usage = mapUsage(chunk.usage)
+
+  const { delta, finish_reason } = chunk.choices?.[0] ?? {}
+  if (delta?.reasoning_content) lifecycle.reasoningDelta(events, "reasoning-0", delta.reasoning_content)
+  if (delta?.content || delta?.tool_calls?.length) lifecycle.reasoningEnd(events, "reasoning-0")
+  if (delta?.content) lifecycle.textDelta(events, "text-0", delta.content)
+  for (const { index, id, function: call } of delta?.tool_calls ?? []) {
+    lifecycle.emit(events, tools.appendOrStart(index, { id, name: call?.name, text: call?.arguments ?? "" }))
+  }
+
+  if (!finish_reason) return
+  if (!state.finishReason) state.toolCallEvents = tools.finishAll()
+  state.finishReason = finishReasons.get(finish_reason) ?? "unknown"
+}
+
+const finishEvents = ({ lifecycle, toolCallEvents, finishReason, usage, failed }: State, events: Events) => {
+  if (failed || !finishReason) return
+  lifecycle.emit(events, toolCallEvents)
+  const reason = finishReason === "stop" && toolCallEvents.length > 0 ? "tool-calls" : finishReason
+  lifecycle.finish(events, { reason, usage })
+}
+
+export const stream: Protocol.ProtocolStream<OpenAIChatEvent, State> = {
+  event: Protocol.jsonEvent(OpenAIChatEvent),
+  initial: () => ({
+    lifecycle: new Lifecycle(),
+    tools: new ToolStream(ID, "OpenAI Chat tool call delta is missing id or name"),
+    toolCallEvents: [],
+  }),
+  step,
+  onHalt: finishEvents,
+}

@@ -1,0 +1,11 @@
+// Every provider's facade. Importing this loads all protocols.
+export * as AmazonBedrock from "./amazon-bedrock.ts"
+export * as Anthropic from "./anthropic.ts"
+export * as Azure from "./azure.ts"
+export * as Cloudflare from "./cloudflare.ts"
+export * as GitHubCopilot from "./github-copilot.ts"
+export * as Google from "./google.ts"
+export * as OpenAI from "./openai.ts"
+export * as OpenAICompatible from "./openai-compatible.ts"
+export * as OpenRouter from "./openrouter.ts"
+export * as XAI from "./xai.ts"

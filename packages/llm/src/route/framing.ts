@@ -1,0 +1,32 @@
+// Cuts the body of an answer into frames, each of which is one event of the provider.
+import type { Stream } from "effect"
+import { createParser } from "eventsource-parser"
+import type { LLMError } from "../schema/errors.ts"
+import { transduce } from "./transduce.ts"
+
+export interface Framing<Frame = unknown> {
+  readonly id: string
+  readonly frame: (bytes: Stream.Stream<Uint8Array, LLMError>) => Stream.Stream<Frame, LLMError>
+}
+
+/** Server-sent events, of which only the data counts: names, ids and the `retry` field are ignored. */
+export const sse: Framing<string> = {
+  id: "sse",
+  frame: (bytes) =>
+    transduce(bytes, () => {
+      const decoder = new TextDecoder()
+      let frames: Array<string> = []
+      const parser = createParser({
+        onEvent: ({ data }) => {
+          if (data !== "" && data !== "[DONE]") frames.push(data)
+        },
+      })
+      return {
+        read: (chunk, output: Array<string>) => {
+          frames = output
+          parser.feed(decoder.decode(chunk, { stream: true }))
+          return false
+        },
+      }
+    }),
+}

@@ -8,7 +8,6 @@ import {
   ListToolsRequestSchema,
   type Tool,
 } from "@modelcontextprotocol/sdk/types.js"
-import { asSchema } from "ai"
 import { Effect } from "effect"
 import { describe, expect } from "vitest"
 import * as McpCatalog from "./catalog.ts"
@@ -84,20 +83,18 @@ describe("lists", () => {
 it.live("lets a model call a tool for as long as the server reports progress", () =>
   Effect.gen(function* () {
     const { client, calls } = yield* connect([], { content: [], structuredContent: { a: 1 } })
-    const converted = yield* McpCatalog.convertTool(
-      tool("read", { inputSchema: { type: "object", $comment: "kept" } }),
-      client,
-      100,
-    )
-    expect(asSchema(converted.inputSchema).jsonSchema).toEqual({
+    const def = tool("read", { inputSchema: { type: "object", $comment: "kept" } })
+    expect(McpCatalog.modelSchema(def)).toEqual({
       type: "object",
       $comment: "kept",
       properties: {},
       additionalProperties: false,
     })
-    const options = { toolCallId: "1", messages: [] }
-    const result = yield* Effect.promise(async () => converted.execute!({ path: "x" }, options))
-    expect(result).toMatchObject({ content: [{ type: "text", text: '{"a":1}' }] })
+    const { signal } = new AbortController()
+    const result = yield* Effect.promise(() =>
+      McpCatalog.callTool({ def, client, timeout: 100 }, { path: "x" }, signal),
+    )
+    expect(McpCatalog.toModelResult(result)).toMatchObject({ content: [{ type: "text", text: '{"a":1}' }] })
     expect(calls).toEqual([{ path: "x" }])
   }),
 )
@@ -107,6 +104,8 @@ it.each<[CallToolResult, string]>([
   [{ isError: true, content: [text(" "), text("boom"), text("\n"), text("bang")] }, "boom\n\nbang"],
   [{ isError: true, content: [] }, "MCP tool returned an error"],
   [{ isError: true } as any, "MCP tool returned an error"],
-])("fails a call that the server calls an error: %j", (result, message) => {
-  expect(() => McpCatalog.toModelResult(result)).toThrow(new Error(message))
+])("fails a call that the server calls an error: %j", async (result, message) => {
+  const client = { callTool: async () => result } as unknown as Client
+  const call = McpCatalog.callTool({ def: tool("read"), client }, {}, new AbortController().signal)
+  await expect(call).rejects.toThrow(new Error(message))
 })

@@ -141,7 +141,6 @@ const failureText = (content: unknown) => {
 
 /** The result as a model gets it: content, also where the server sent structured data alone. */
 export const toModelResult = (result: CallToolResult): CallToolResult => {
-  if (result.isError) throw new Error(failureText(result.content))
   const { content, structuredContent } = result
   if ((Array.isArray(content) && content.length > 0) || structuredContent == null) return result
   return { ...result, content: [{ type: "text", text: JSON.stringify(structuredContent) }] }
@@ -149,28 +148,27 @@ export const toModelResult = (result: CallToolResult): CallToolResult => {
 
 type Arguments = Readonly<Record<string, unknown>>
 
-/** Makes a tool of a model call that is carried out by the server. */
-export const convertTool = Effect.fnUntraced(function* (tool: Tool, client: Client, timeout?: number) {
-  // Loaded by the first model call that has MCP tools, not by the server's start.
-  const { dynamicTool, jsonSchema } = yield* Effect.promise(() => import("ai"))
-  const execute = async (input: unknown, { abortSignal }: { readonly abortSignal?: AbortSignal | undefined }) => {
-    const result = await client.callTool({ name: tool.name, arguments: (input ?? {}) as Arguments }, undefined, {
-      ...options(timeout),
-      ...(abortSignal && { signal: abortSignal }),
-      // Being listened to is what makes a server report progress, and each report restarts the time-out.
-      onprogress: () => {},
-      resetTimeoutOnProgress: true,
-    })
-    return toModelResult(result as CallToolResult)
-  }
-  return dynamicTool({
-    description: tool.description ?? "",
-    inputSchema: jsonSchema({
-      ...tool.inputSchema,
-      type: "object",
-      properties: tool.inputSchema.properties ?? {},
-      additionalProperties: false,
-    }),
-    execute,
-  })
+/** The arguments of a tool as a model is told of them. */
+export const modelSchema = ({ inputSchema }: Tool) => ({
+  ...inputSchema,
+  type: "object",
+  properties: inputSchema.properties ?? {},
+  additionalProperties: false,
 })
+
+/** Rejects also when the server calls its result an error. */
+export const callTool = async (
+  { def, client, timeout }: { readonly def: Tool; readonly client: Client; readonly timeout?: number | undefined },
+  input: unknown,
+  signal: AbortSignal,
+) => {
+  const result = await client.callTool({ name: def.name, arguments: (input ?? {}) as Arguments }, undefined, {
+    ...options(timeout),
+    signal,
+    // Being listened to is what makes a server report progress, and each report restarts the time-out.
+    onprogress: () => {},
+    resetTimeoutOnProgress: true,
+  })
+  if (result.isError) throw new Error(failureText(result.content))
+  return result as CallToolResult
+}

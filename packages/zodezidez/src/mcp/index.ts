@@ -11,6 +11,7 @@ import type {
 } from "@modelcontextprotocol/sdk/types.js"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
+import * as Browser from "@zodezidez/core/oauth/browser"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
@@ -19,7 +20,6 @@ import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as McpAuth from "./auth.ts"
-import * as McpBrowser from "./browser.ts"
 import * as McpCatalog from "./catalog.ts"
 import * as Servers from "./servers.ts"
 import * as SignIn from "./sign-in.ts"
@@ -94,9 +94,9 @@ export const make = Effect.gen(function* () {
   const auth = yield* McpAuth.Service
   const services = Context.pick(
     McpAuth.Service,
-    McpBrowser.Service,
+    Browser.Service,
     EventV2Bridge.Service,
-  )(yield* Effect.context<McpAuth.Service | McpBrowser.Service | EventV2Bridge.Service>())
+  )(yield* Effect.context<McpAuth.Service | Browser.Service | EventV2Bridge.Service>())
 
   const state = yield* InstanceState.make(
     Effect.fn("MCP.state")(function* ({ directory }) {
@@ -298,6 +298,6 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, McpAuth.node, McpBrowser.node, EventV2Bridge.node],
+  deps: [Config.node, McpAuth.node, Browser.node, EventV2Bridge.node],
 })
 export const use = serviceUse(Service)

@@ -1,11 +1,11 @@
 // Signs the user in at remote MCP servers: gets the address of the sign-in page, waits for the browser to come back,
 // and connects the server with the credentials that it gave.
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import * as Browser from "@zodezidez/core/oauth/browser"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
 import * as McpEvent from "@zodezidez/schema/mcp-event"
 import { Effect, Fiber, Result } from "effect"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import * as McpBrowser from "./browser.ts"
 import * as McpCatalog from "./catalog.ts"
 import { credentialStore, loadClient, loadRemote, open } from "./connect.ts"
 import * as McpOAuthCallback from "./oauth-callback.ts"
@@ -93,7 +93,7 @@ export const finish = Effect.fnUntraced(function* (
 })
 
 const showPage = Effect.fnUntraced(function* (name: string, url: string) {
-  const browser = yield* McpBrowser.Service
+  const browser = yield* Browser.Service
   const events = yield* EventV2Bridge.Service
   yield* Effect.catch(browser.open(url), () =>
     Effect.ignoreCause(events.publish(McpEvent.BrowserOpenFailed, { mcpName: name, url })),

@@ -1,13 +1,13 @@
 // The tool with which a model adds, changes, moves and deletes several files at once. All sections are checked before
 // the first file changes.
 import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Bom from "@zodezidez/core/util/bom"
+import { trimDiff } from "@zodezidez/core/util/file-diff"
 import { Effect, Schema } from "effect"
 import type { InstanceContext } from "../effect/instance-context.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as Patch from "../patch/index.ts"
-import * as Bom from "../util/bom.ts"
 import * as FileChange from "./file/change.ts"
-import { trimDiff } from "./file/diff.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
 import { withFileLocks } from "./file/lock.ts"
 import { type Located, makeStep, planPatch, type Step } from "./file/patch-plan.ts"

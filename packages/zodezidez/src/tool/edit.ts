@@ -1,9 +1,10 @@
 // The tool that replaces a piece of a file, or creates a file. The file keeps its line breaks and its byte-order mark.
+
+import * as Bom from "@zodezidez/core/util/bom"
+import { fileDiff } from "@zodezidez/core/util/file-diff"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
-import * as Bom from "../util/bom.ts"
 import * as FileChange from "./file/change.ts"
-import { fileDiff } from "./file/diff.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
 import { withFileLocks } from "./file/lock.ts"
 import { absolutePath, worktreePath } from "./file/project-path.ts"

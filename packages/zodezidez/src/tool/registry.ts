@@ -7,6 +7,7 @@ import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as AppProcess from "@zodezidez/core/process"
 import * as Ripgrep from "@zodezidez/core/ripgrep"
+import type { Enabled } from "@zodezidez/core/web/search"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer } from "effect"
 import * as Agent from "../agent/agent.ts"
@@ -18,6 +19,7 @@ import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Format from "../format/index.ts"
 import * as LSP from "../lsp/lsp.ts"
+import * as MCP from "../mcp/index.ts"
 import { evaluate } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
@@ -45,7 +47,7 @@ import { TodoWriteTool } from "./todo.ts"
 import * as Tool from "./tool.ts"
 import * as Truncate from "./truncate.ts"
 import { WebFetchTool } from "./webfetch.ts"
-import { type Enabled, WebSearchTool } from "./websearch.ts"
+import { WebSearchTool } from "./websearch.ts"
 import { WriteTool } from "./write.ts"
 
 export interface ModelCall {
@@ -97,6 +99,7 @@ export const describeTask = (agents: ReadonlyArray<Agent.Info>, caller: Pick<Age
 
 const make = Effect.gen(function* () {
   const agents = yield* Agent.Service
+  const mcp = yield* MCP.Service
   const plugins = yield* Plugin.Service
   const flags = yield* RuntimeFlags.Service
   const { client, enableQuestionTool, experimentalPlanMode } = flags
@@ -109,6 +112,7 @@ const make = Effect.gen(function* () {
   )(yield* Effect.context<Agent.Service | Config.Service | EventV2Bridge.Service | FSUtil.Service | Truncate.Service>())
 
   const canAsk = ["app", "cli", "desktop"].includes(client) || enableQuestionTool
+  const codeMode = flags.experimentalCodeMode ? yield* Effect.promise(() => import("./code-mode.ts")) : undefined
   const task = yield* TaskTool
   const read = yield* ReadTool
   const builtin: ReadonlyArray<Tool.Tool> = [
@@ -127,6 +131,7 @@ const make = Effect.gen(function* () {
     yield* OpenBrowserTool,
     yield* SkillTool,
     yield* ApplyPatchTool,
+    ...(codeMode ? [yield* codeMode.CodeModeTool] : []),
     ...(flags.experimentalLspTool ? [yield* LspTool] : []),
     ...(experimentalPlanMode && client === "cli" ? [yield* PlanExitTool] : []),
   ]
@@ -166,13 +171,20 @@ const make = Effect.gen(function* () {
     ids: Effect.fn("ToolRegistry.ids")(() => Effect.map(all, (tools) => tools.map(({ id }) => id))),
     all: Effect.fn("ToolRegistry.all")(() => all),
     named: Effect.fn("ToolRegistry.named")(() => InstanceState.use(state, (tools) => tools.named)),
-    tools: Effect.fn("ToolRegistry.tools")(function* ({ providerID, modelID, agent }) {
+    tools: Effect.fn("ToolRegistry.tools")(function* ({ providerID, modelID, agent, permission }) {
       const canSearch = webSearchEnabled(providerID, { exa: flags.enableExa, parallel: flags.enableParallel })
-      const shown = (yield* all).filter(({ id }) => (id === WebSearchTool.id ? canSearch : isShown(id, modelID)))
-      const subagents = describeTask(yield* agents.list(), agent)
-      return yield* Effect.forEach(shown, (tool) => define(tool, tool.id === task.id ? subagents : undefined), {
-        concurrency: "unbounded",
+      const catalog = codeMode && (yield* codeMode.describeCodeMode(mcp, agent, permission))
+      const isScripts = ({ id, isCustom }: Tool.ToolInfo) => id === codeMode?.CODE_MODE_TOOL && !isCustom
+      const shown = (yield* all).filter((tool) => {
+        if (isScripts(tool)) return catalog !== undefined
+        return tool.id === WebSearchTool.id ? canSearch : isShown(tool.id, modelID)
       })
+      const subagents = describeTask(yield* agents.list(), agent)
+      const additionTo = (tool: Tool.ToolInfo) => {
+        if (isScripts(tool)) return catalog
+        return tool.id === task.id ? subagents : undefined
+      }
+      return yield* Effect.forEach(shown, (tool) => define(tool, additionTo(tool)), { concurrency: "unbounded" })
     }),
   })
 })
@@ -191,6 +203,7 @@ export const node = LayerNode.make({
     FSUtil.node,
     Instruction.node,
     LSP.node,
+    MCP.node,
     Platform.httpClient,
     Plugin.node,
     Provider.node,

@@ -4,8 +4,9 @@ import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import { removeExpired } from "@zodezidez/core/tool/saved-outputs"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
-import { Clock, Context, Duration, Effect, Layer, Option, Schedule } from "effect"
+import { Context, Effect, Layer, Option, Schedule } from "effect"
 import * as Config from "../config/config.ts"
 import { evaluate } from "../permission/rules.ts"
 import { DIR, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
@@ -18,6 +19,8 @@ export type { Direction, Limits } from "./truncate/shorten.ts"
 export interface Options extends Partial<Limits> {
   /** The end that is kept. */
   readonly direction?: Direction
+  /** The text tells of a call that failed. */
+  readonly hasFailed?: boolean
 }
 
 export type Result =
@@ -41,13 +44,11 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Truncate") {}
 
-const retention = Duration.toMillis("7 days")
-
 const mayDelegate = (agent: Reader | undefined) =>
   agent !== undefined && evaluate("task", "*", agent.permission).action !== "deny"
 
-const hint = (path: string, agent: Reader | undefined) =>
-  `The tool call succeeded but the output was truncated. Full output saved to: ${path}\n${
+const hint = (path: string, agent: Reader | undefined, hasFailed: boolean) =>
+  `The tool call ${hasFailed ? "failed and" : "succeeded but"} the output was truncated. Full output saved to: ${path}\n${
     mayDelegate(agent)
       ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
       : "Use Grep to search the full content or Read with offset/limit to view specific sections."
@@ -79,28 +80,17 @@ export const make = Effect.gen(function* () {
   }, Effect.orDie)
 
   const output = Effect.fn("Truncate.output")(function* (text: string, options: Options = {}, agent?: Reader) {
-    const { direction = "head", ...given } = options
+    const { direction = "head", hasFailed = false, ...given } = options
     const shortened = shorten(text, { ...(yield* limits()), ...given }, direction)
     if (!shortened) return { content: text, truncated: false as const }
     const { preview, removed, unit } = shortened
     const outputPath = yield* write(text)
-    const notice = [`...${removed} ${unit} truncated...`, hint(outputPath, agent)]
+    const notice = [`...${removed} ${unit} truncated...`, hint(outputPath, agent, hasFailed)]
     const content = (direction === "head" ? [preview, ...notice] : [...notice, preview]).join("\n\n")
     return { content, truncated: true as const, outputPath }
   })
 
-  const cleanup = Effect.fn("Truncate.cleanup")(function* () {
-    const cutoff = (yield* Clock.currentTimeMillis) - retention
-    const names = yield* Effect.orElseSucceed(fs.readDirectory(DIR), () => [])
-    for (const name of names.filter((each) => each.startsWith("tool_"))) {
-      const path = join(DIR, name)
-      const modified = yield* fs.stat(path).pipe(
-        Effect.map(({ mtime }) => Option.match(mtime, { onNone: () => 0, onSome: (time) => time.getTime() })),
-        Effect.orElseSucceed(() => 0),
-      )
-      if (modified < cutoff) yield* Effect.ignore(fs.remove(path))
-    }
-  })
+  const cleanup = Effect.fn("Truncate.cleanup")(() => removeExpired(fs, DIR))
 
   yield* cleanup().pipe(
     Effect.catchDefect((cause) => Effect.logError("truncation cleanup failed", { cause })),

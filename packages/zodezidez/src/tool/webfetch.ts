@@ -1,15 +1,12 @@
 // The tool that reads one web page or file by its address.
 
+import * as Page from "@zodezidez/core/web/page"
 import { Effect, Schema } from "effect"
-import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
+import { HttpClient } from "effect/http"
 import { isImageAttachment } from "../util/media.ts"
 import * as Tool from "./tool.ts"
-import { readBody } from "./webfetch/body.ts"
 
-export { MAX_RESPONSE_SIZE } from "./webfetch/body.ts"
-
-const DEFAULT_TIMEOUT = 30
-const MAX_TIMEOUT = 120
+export { MAX_RESPONSE_BYTES as MAX_RESPONSE_SIZE } from "@zodezidez/core/web/page"
 
 const description = `- Fetches the content of a URL
 - Takes a URL and, if you like, a format
@@ -34,61 +31,28 @@ const Parameters = Schema.Struct({
     .pipe(Schema.withDecodingDefaultKey(Effect.succeed("markdown" as const))),
   timeout: Schema.optional(Schema.Finite.annotate({ description: "Optional timeout in seconds (max 120)" })),
 })
-type Format = (typeof Parameters.Type)["format"]
-
-const accept: Record<Format, string> = {
-  markdown: "text/markdown;q=1.0, text/x-markdown;q=0.9, text/plain;q=0.8, text/html;q=0.7, */*;q=0.1",
-  text: "text/plain;q=1.0, text/markdown;q=0.9, text/html;q=0.8, */*;q=0.1",
-  html: "text/html;q=1.0, application/xhtml+xml;q=0.9, text/plain;q=0.8, text/markdown;q=0.7, */*;q=0.1",
-}
-
-const browser =
-  "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/143.0.0.0 Safari/537.36"
-
-const mediaType = (contentType: string) => contentType.split(";")[0]!.trim().toLowerCase()
-
-const convert = (text: string, contentType: string, format: Format): Effect.Effect<string, Error> => {
-  if (format === "html" || !contentType.toLowerCase().includes("text/html")) return Effect.succeed(text)
-  return Effect.flatMap(
-    Effect.promise(() => import("./webfetch/html.ts")),
-    ({ toMarkdown, toText }) => (format === "markdown" ? toMarkdown(text) : Effect.sync(() => toText(text))),
-  )
-}
 
 export const WebFetchTool = Tool.define(
   "webfetch",
   Effect.gen(function* () {
     const client = yield* HttpClient.HttpClient
 
-    const request = Effect.fnUntraced(function* (url: string, format: Format) {
-      const send = (agent: string) =>
-        client.execute(
-          HttpClientRequest.get(url, {
-            headers: { "User-Agent": agent, Accept: accept[format], "Accept-Language": "en-US,en;q=0.9" },
-          }),
-        )
-      const response = yield* send(browser)
-      // Some sites turn away what claims to be a browser and isn't, but not what says its name.
-      const isChallenge = response.status === 403 && response.headers["cf-mitigated"] === "challenge"
-      return yield* HttpClientResponse.filterStatusOk(isChallenge ? yield* send("zodezidez") : response)
-    })
-
-    const fetch = Effect.fnUntraced(function* (url: string, format: Format) {
-      const response = yield* request(url, format)
-      const body = yield* readBody(response)
+    const fetch = Effect.fnUntraced(function* (url: string, format: Page.Format) {
+      const response = yield* Page.request(client, url, format)
+      const body = yield* Page.readBody(response)
       const contentType = response.headers["content-type"] ?? ""
       const title = `${url} (${contentType})`
-      const mime = mediaType(contentType)
+      const mime = Page.mediaType(contentType)
       if (isImageAttachment(mime)) {
         const picture = { type: "file" as const, mime, url: `data:${mime};base64,${body.toString("base64")}` }
         return { title, output: "Image fetched successfully", metadata: {}, attachments: [picture] }
       }
-      const output = yield* convert(new TextDecoder().decode(body), contentType, format)
+      const output = yield* Page.convert(body, contentType, format)
       return { title, output, metadata: {} }
     })
 
     const execute = Effect.fn("WebFetchTool.execute")(function* (
-      { url, format, timeout = DEFAULT_TIMEOUT }: typeof Parameters.Type,
+      { url, format, timeout = Page.DEFAULT_TIMEOUT_SECONDS }: typeof Parameters.Type,
       context: Tool.ToolContext,
     ) {
       if (!/^https?:\/\//.test(url)) {
@@ -96,7 +60,7 @@ export const WebFetchTool = Tool.define(
       }
       yield* context.ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { url, format, timeout } })
       const fetched = Effect.timeoutOrElse(fetch(url, format), {
-        duration: Math.min(timeout, MAX_TIMEOUT) * 1000,
+        duration: Math.min(timeout, Page.MAX_TIMEOUT_SECONDS) * 1000,
         orElse: () => Tool.fail("Request timed out"),
       })
       return yield* Tool.unlessAborted(context, fetched)

@@ -1,13 +1,12 @@
 // The tool that searches the web through one of two outside services. A session keeps to one of them.
-import { InstallationVersion } from "@zodezidez/core/installation/version"
-import { checksum } from "@zodezidez/core/util/hash"
+import { readBody } from "@zodezidez/core/web/page"
+import * as Search from "@zodezidez/core/web/search"
 import { Effect, Schema } from "effect"
 import { HttpClient } from "effect/http"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
-import * as McpWebSearch from "./mcp-websearch.ts"
 import * as Tool from "./tool.ts"
 
-const timeout = 25_000
+const exaKey = process.env.EXA_API_KEY
 
 const describe = (
   year: number,
@@ -50,54 +49,18 @@ const Parameters = Schema.Struct({
 })
 type Parameters = typeof Parameters.Type
 
-export type Provider = "exa" | "parallel"
-
-/** Which services the user has switched on. */
-export type Enabled = Readonly<Record<Provider, boolean>>
-
-export const webSearchProviderLabel = (provider: Provider) =>
+export const webSearchProviderLabel = (provider: Search.Provider) =>
   provider === "exa" ? "Exa Web Search" : "Parallel Web Search"
 
-export const selectWebSearchProvider = (sessionID: string, { exa, parallel }: Enabled): Provider => {
-  const forced = process.env.ZODEZIDEZ_WEBSEARCH_PROVIDER
-  if (forced === "exa" || forced === "parallel") return forced
-  if (parallel) return "parallel"
-  if (exa) return "exa"
-  return Number.parseInt(checksum(sessionID) ?? "0", 36) % 2 === 0 ? "exa" : "parallel"
-}
+export const selectWebSearchProvider = (sessionID: string, enabled: Search.Enabled) =>
+  Search.selectProvider(sessionID, enabled, Search.toProvider(process.env.ZODEZIDEZ_WEBSEARCH_PROVIDER))
 
 const webSearchModelName = ({ extra }: Tool.ToolContext) => (extra?.model?.api.id ?? extra?.model?.id)?.slice(0, 100)
 
-const callProvider = (
-  client: HttpClient.HttpClient,
-  provider: Provider,
-  given: Parameters,
-  context: Tool.ToolContext,
-) => {
-  const { query, type = "auto", numResults, livecrawl = "fallback", contextMaxCharacters } = given
-  if (provider === "exa") {
-    return McpWebSearch.call(client, {
-      url: McpWebSearch.EXA_URL,
-      tool: "web_search_exa",
-      schema: McpWebSearch.SearchArgs,
-      args: { query, type, numResults: numResults || 8, livecrawl, contextMaxCharacters },
-      timeout,
-    })
-  }
-  const key = process.env.PARALLEL_API_KEY
-  return McpWebSearch.call(client, {
-    url: McpWebSearch.PARALLEL_URL,
-    tool: "web_search",
-    schema: McpWebSearch.ParallelSearchArgs,
-    args: {
-      objective: query,
-      search_queries: [query],
-      session_id: context.sessionID,
-      model_name: webSearchModelName(context),
-    },
-    timeout,
-    headers: { "User-Agent": `zodezidez/${InstallationVersion}`, ...(key && { Authorization: `Bearer ${key}` }) },
-  })
+const toCall = (provider: Search.Provider, given: Parameters, context: Tool.ToolContext) => {
+  if (provider === "exa") return Search.exa(given, exaKey)
+  const search = { query: given.query, sessionID: context.sessionID, model: webSearchModelName(context) }
+  return Search.parallel(search, process.env.PARALLEL_API_KEY)
 }
 
 export const WebSearchTool = Tool.define(
@@ -117,8 +80,8 @@ export const WebSearchTool = Tool.define(
         always: ["*"],
         metadata: { ...given, provider },
       })
-      const text = yield* Tool.unlessAborted(context, callProvider(client, provider, given, context))
-      const output = text ?? "No search results found. Please try a different query."
+      const call = toCall(provider, given, context)
+      const output = yield* Tool.unlessAborted(context, Search.search(client, call, readBody))
       return { title: `${label}: ${query}`, output, metadata: { provider } }
     })
 

@@ -1,10 +1,11 @@
 // The tool that writes a whole file, new or over an old one.
+
+import * as Bom from "@zodezidez/core/util/bom"
+import { fileDiff, trimDiff } from "@zodezidez/core/util/file-diff"
 import { normalizePath } from "@zodezidez/core/util/path"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
-import * as Bom from "../util/bom.ts"
 import * as FileChange from "./file/change.ts"
-import { fileDiff, trimDiff } from "./file/diff.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
 import { withFileLocks } from "./file/lock.ts"
 import { absolutePath, worktreePath } from "./file/project-path.ts"

@@ -2,7 +2,10 @@
 // written is what they saw, and only over the file that they saw it for.
 import { isUtf8 } from "node:buffer"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Bom from "@zodezidez/core/util/bom"
+import { fileDiff, trimDiff } from "@zodezidez/core/util/file-diff"
 import { normalizePath } from "@zodezidez/core/util/path"
+import { restoreFile } from "@zodezidez/core/util/restore-file"
 import { Edited } from "@zodezidez/schema/filesystem"
 import * as Watcher from "@zodezidez/schema/filesystem-watcher"
 import { Effect } from "effect"
@@ -11,9 +14,7 @@ import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Format from "../../format/index.ts"
 import * as Diagnostic from "../../lsp/diagnostic.ts"
 import * as LSP from "../../lsp/lsp.ts"
-import * as Bom from "../../util/bom.ts"
 import { fail, type ToolContext } from "../tool.ts"
-import { fileDiff, trimDiff } from "./diff.ts"
 import { worktreePath } from "./project-path.ts"
 
 /** The bytes of a file, or undefined when there is none. */
@@ -77,12 +78,7 @@ export const make = Effect.gen(function* () {
   const write = Effect.fnUntraced(function* (path: string, { text, bom }: Bom.Marked, mode?: number) {
     const before = yield* read(path)
     yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () =>
-      // The disk may be full. There was room for the old text.
-      before
-        ? Effect.catch(fs.writeFile(path, before), ({ message }) =>
-            Effect.logWarning("failed to restore a file after a failed write", { path, error: message }),
-          )
-        : Effect.void,
+      before ? restoreFile(fs, path, before) : Effect.void,
     )
     const written = (yield* format.file(path)) ? yield* Bom.syncFile(fs, path, bom) : text
     yield* events.publish(Edited, { file: path })

@@ -1,13 +1,13 @@
 // Works out what a patch does to the project, section by section, each on the files as the earlier ones leave them.
 // Nothing is written here.
 import { basename, dirname, join } from "node:path"
+import * as Bom from "@zodezidez/core/util/bom"
+import { type FileDiff, fileDiff } from "@zodezidez/core/util/file-diff"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { Effect } from "effect"
 import * as Patch from "../../patch/index.ts"
-import * as Bom from "../../util/bom.ts"
 import { fail } from "../tool.ts"
 import { readText, type Snapshot } from "./change.ts"
-import { type FileDiff, fileDiff } from "./diff.ts"
 
 /** A section of the patch with absolute paths. */
 export interface Located {

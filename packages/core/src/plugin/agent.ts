@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import * as Agent from "../agent.ts"
 import * as Global from "../global.ts"
 import * as Location from "../location.ts"
+import { MANAGED_DIRECTORY } from "../tool/saved-outputs.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "./agent/prompts.ts"
 import { define } from "./define.ts"
 
@@ -23,7 +24,7 @@ type Definition = Partial<Agent.Editable> & Pick<Agent.Editable, "permissions">
 const definitions = ({ data, tmp }: Global.Paths, directory: string): Record<string, Definition> => {
   const outside = [
     ask("external_directory"),
-    allow("external_directory", join(data, "tool-output", "*")),
+    allow("external_directory", join(data, MANAGED_DIRECTORY, "*")),
     allow("external_directory", join(tmp, "*")),
   ]
   const defaults = [

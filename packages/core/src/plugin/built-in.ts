@@ -8,6 +8,7 @@ import { ConfigSkillPlugin } from "../config/plugin/skill.ts"
 import { AgentPlugin } from "./agent.ts"
 import { CommandPlugin } from "./command.ts"
 import { ModelFeedPlugin } from "./model-feed.ts"
+import { ProviderPlugins } from "./provider.ts"
 import { SkillPlugin } from "./skill.ts"
 import { VariantPlugin } from "./variant.ts"
 
@@ -20,6 +21,7 @@ export const builtIn = [
   ConfigAgentPlugin,
   ConfigCommandPlugin,
   ConfigSkillPlugin,
+  ...ProviderPlugins,
   ConfigExternalPlugin,
   ConfigProviderPlugin,
   VariantPlugin,

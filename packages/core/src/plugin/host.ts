@@ -2,6 +2,7 @@
 // they hand in is checked here, before it can spoil a registry for everybody.
 import { Effect, Schema, type Scope } from "effect"
 import * as Agent from "../agent.ts"
+import * as AISDK from "../aisdk.ts"
 import * as Catalog from "../catalog.ts"
 import * as Command from "../command.ts"
 import * as Integration from "../integration.ts"
@@ -24,6 +25,7 @@ export interface Host {
   /** Those of the plugin's entry in the configuration. */
   readonly options: Readonly<Record<string, unknown>>
   readonly agent: Facility<Agent.Draft>
+  readonly aisdk: AISDK.Interface["hook"]
   readonly catalog: Facility<Catalog.Draft>
   readonly command: Facility<Command.Draft>
   readonly integration: Facility<Integration.Draft> & {
@@ -41,6 +43,18 @@ const facility = <Draft>(registry: Facility<Draft>, guard = (draft: Draft) => dr
   reload: registry.reload,
   transform: (update) => registry.transform((draft) => update(guard(draft))),
 })
+
+/** The plugin gets an event of its own, of which one field is taken back. */
+const hook =
+  <Event extends object>(register: AISDK.Hook<Event>, field: keyof Event): AISDK.Hook<Event> =>
+  (callback) =>
+    register(
+      Effect.fnUntraced(function* (event) {
+        const copy = { ...event }
+        yield* AISDK.call(callback, copy)
+        event[field] = copy[field]
+      }),
+    )
 
 /** Throws for a value of another form. */
 const checked = <A>(schema: Schema.Codec<A, unknown>, value: A) =>
@@ -62,9 +76,11 @@ const guardIntegrations = (draft: Integration.Draft): Integration.Draft => ({
 export const make = Effect.fn("PluginHost.make")(function* (plugin: Host["plugin"]) {
   const integration = yield* Integration.Service
   const { active, resolve } = integration.connection
+  const { sdk, language } = (yield* AISDK.Service).hook
   return {
     options: Object.freeze({}),
     agent: facility(yield* Agent.Service),
+    aisdk: { sdk: hook(sdk, "sdk"), language: hook(language, "language") },
     catalog: facility(yield* Catalog.Service),
     command: facility(yield* Command.Service),
     integration: { ...facility(integration, guardIntegrations), connection: { active, resolve } },

@@ -229,6 +229,8 @@ it("builds the catalogue from the feed, the configuration and the generated vari
       expect(yield* (yield* Integration.Service).list()).toMatchObject([
         { name: "A first", methods: [{ type: "env" }] },
         { name: "Locked", methods: [{ type: "key" }, { type: "env" }] },
+        { id: "openai", methods: [{ id: "chatgpt-browser" }, { id: "chatgpt-headless" }] },
+        { name: "ZodezIdez", methods: [{ id: "device" }, { type: "key" }] },
       ])
     },
     () => Effect.succeed(feed),

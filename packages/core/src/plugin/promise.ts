@@ -9,11 +9,16 @@ export interface PromisePlugin {
 
 type Run = <A>(task: Effect.Effect<A, unknown, Scope.Scope>) => Promise<A>
 
-const promised = <Draft>(run: Run, { transform, reload }: Facility<Draft>) => ({
-  transform: async (update: (draft: Draft) => unknown) => {
-    const { dispose } = await run(transform((draft) => Effect.promise(async () => update(draft))))
+/** Transforms and hooks are registered in the same way. */
+const registering =
+  <Subject>(run: Run, register: Facility<Subject>["transform"]) =>
+  async (callback: (subject: Subject) => unknown) => {
+    const { dispose } = await run(register((subject) => Effect.promise(async () => callback(subject))))
     return { dispose: () => run(dispose) }
-  },
+  }
+
+const promised = <Draft>(run: Run, { transform, reload }: Facility<Draft>) => ({
+  transform: registering(run, transform),
   reload: () => run(reload()),
 })
 
@@ -22,6 +27,7 @@ const promisedRegistries = (host: Host, run: Run) => {
   return {
     options: host.options,
     agent: promised(run, host.agent),
+    aisdk: { sdk: registering(run, host.aisdk.sdk), language: registering(run, host.aisdk.language) },
     catalog: promised(run, host.catalog),
     command: promised(run, host.command),
     reference: promised(run, host.reference),

@@ -1,13 +1,7 @@
 // Signs the user in to the maker's account service, keeps the access tokens fresh, and asks for what an organisation
 // gives its members. Tokens appear in no error: failures name the request, never what was sent or answered.
-import * as Platform from "@zodezidez/core/effect/app-node-platform"
-import * as LayerNode from "@zodezidez/core/effect/layer-node"
-import { serviceUse } from "@zodezidez/core/effect/service-use"
-import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
-import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
-import { HttpClient, type HttpClientError, HttpClientRequest, HttpClientResponse } from "effect/http"
-import * as Protocol from "./protocol.ts"
-import * as AccountRepo from "./repo.ts"
+
+import * as Protocol from "@zodezidez/core/account/protocol"
 import {
   AccessToken,
   type Account,
@@ -26,10 +20,17 @@ import {
   type PollResult,
   PollSlow,
   PollSuccess,
-} from "./schema.ts"
+} from "@zodezidez/core/account/schema"
+import * as Platform from "@zodezidez/core/effect/app-node-platform"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
+import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
+import { HttpClient, type HttpClientError, HttpClientRequest, HttpClientResponse } from "effect/http"
+import * as AccountRepo from "./repo.ts"
 import { normalizeServerUrl } from "./url.ts"
 
-export * from "./schema.ts"
+export * from "@zodezidez/core/account/schema"
 
 export interface AccountOrgs {
   readonly account: Account

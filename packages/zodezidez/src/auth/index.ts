@@ -1,6 +1,7 @@
 // The store of provider credentials: `auth.json` in the data directory, or what the program that started this server
 // handed over in `ZODEZIDEZ_AUTH_CONTENT`.
 import { join } from "node:path"
+import { isDeepStrictEqual } from "node:util"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
@@ -25,6 +26,8 @@ export interface Interface {
   readonly all: () => Effect.Effect<Record<string, Credential.Info>>
   readonly get: (providerID: string) => Effect.Effect<Credential.Info | undefined>
   readonly set: (key: string, info: Credential.Info) => Effect.Effect<void, AuthError>
+  /** Writes only while the stored credential is the expected one, and tells whether it was. */
+  readonly replace: (key: string, expected: Credential.Info, info: Credential.Info) => Effect.Effect<boolean, AuthError>
   readonly remove: (key: string) => Effect.Effect<void, AuthError>
 }
 
@@ -68,9 +71,18 @@ export const make = Effect.gen(function* () {
     return Credential.valid(members ?? {})
   })
 
-  const write = (change: Credential.Change) =>
-    updateMembers(file, (members) => Credential.apply(members, change)).pipe(
-      Effect.andThen(Effect.sync(() => remember(change))),
+  /** The condition sees the credentials that count, at a moment when nobody else can change them. */
+  const write = (change: Credential.Change, condition = (_stored: Credential.Members) => true) =>
+    Effect.gen(function* () {
+      let isWritten = false
+      yield* updateMembers(file, (members) => {
+        const given = handedOver()
+        isWritten = condition(given ? Credential.apply(given.members, given.changes) : Credential.valid(members))
+        return isWritten ? Credential.apply(members, change) : undefined
+      })
+      if (isWritten) remember(change)
+      return isWritten
+    }).pipe(
       Effect.uninterruptible,
       flock.withLock(`auth:${file}`),
       turn.withPermit,
@@ -82,8 +94,11 @@ export const make = Effect.gen(function* () {
     get: Effect.fn("Auth.get")(function* (providerID) {
       return own(yield* all(), providerID)
     }),
-    set: Effect.fn("Auth.set")((key, info) => write(Credential.setting(key, info))),
-    remove: Effect.fn("Auth.remove")((key) => write(Credential.removing(key))),
+    set: Effect.fn("Auth.set")((key, info) => Effect.asVoid(write(Credential.setting(key, info)))),
+    replace: Effect.fn("Auth.replace")((key, expected, info) =>
+      write(Credential.setting(key, info), (stored) => isDeepStrictEqual(own(stored, key), expected)),
+    ),
+    remove: Effect.fn("Auth.remove")((key) => Effect.asVoid(write(Credential.removing(key)))),
   })
 })
 

@@ -16,7 +16,7 @@ import { disposeInstance } from "../effect/instance-registry.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "./index.ts"
 import * as ServerAccess from "./server-access.ts"
-import { getAdapter } from "./workspace-adapters.ts"
+import { pluginAdapters } from "./workspace-adapters.ts"
 
 let directory: string
 beforeEach(() => {
@@ -61,7 +61,10 @@ const inProject = <A, E>(task: Effect.Effect<A, E, Plugin.Service | Config.Servi
 }
 
 const headers = (output: Record<string, string> = {}) =>
-  Effect.map(Plugin.use.trigger("chat.headers", {} as any, { headers: output }), (result) => result.headers)
+  Effect.map(
+    Plugin.use.trigger("chat.headers", { model: { providerID: "other", api: {} } } as any, { headers: output }),
+    (result) => result.headers,
+  )
 
 const touch = (at?: string) =>
   Effect.flatMap(EventV2Bridge.Service, (events) =>
@@ -219,7 +222,6 @@ it.live("plugins get a client and the address of the server, and can add kinds o
       fetch: expect.any(Function),
       url: "http://127.0.0.1:5000/",
     })
-    expect(getAdapter(project.id, "box")).toEqual({ name: "Box" })
-    expect(() => getAdapter(project.id, "other")).toThrow("Unknown workspace adapter: other")
+    expect([...pluginAdapters(project.id)]).toEqual([["box", { name: "Box" }]])
   }),
 )

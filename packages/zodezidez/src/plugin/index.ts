@@ -10,6 +10,7 @@ import { promiseTry } from "@zodezidez/core/util/promise-try"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { Hooks, Plugin, PluginOptions, Trigger, Triggers } from "@zodezidez-ai/plugin"
 import { Context, Effect, Layer, Predicate } from "effect"
+import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import type { Origin } from "../config/plugin.ts"
 import * as EffectBridge from "../effect/bridge.ts"
@@ -18,11 +19,12 @@ import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as PluginInput from "./input.ts"
-import { internalPlugins } from "./internal.ts"
+import { experimentalWebSocketsEnabled, internalPlugins } from "./internal.ts"
 import * as PluginLoader from "./loader.ts"
 import { pluginsOf } from "./module.ts"
 import * as ServerAccess from "./server-access.ts"
 import { parsePluginSpecifier } from "./shared.ts"
+import type { Host } from "./sign-in/host.ts"
 
 export type { Hooks } from "@zodezidez-ai/plugin"
 export { experimentalWebSocketsEnabled } from "./internal.ts"
@@ -62,6 +64,7 @@ const failureText = (spec: string, stage: PluginLoader.FailureStage, error: unkn
 }
 
 const make = Effect.gen(function* () {
+  const auth = yield* Auth.Service
   const config = yield* Config.Service
   const events = yield* EventV2Bridge.Service
   const flags = yield* RuntimeFlags.Service
@@ -98,6 +101,16 @@ const make = Effect.gen(function* () {
     yield* Effect.acquireRelease(events.listen(listener), (remove) => remove)
   })
 
+  const makeHost = Effect.map(
+    Effect.suspend(() => EffectBridge.make()),
+    ({ promise, fork }): Host => ({
+      get: (providerID) => promise(auth.get(providerID)),
+      replace: (providerID, expected, next) => promise(auth.replace(providerID, expected, next)),
+      warn: (message, error) => void fork(Effect.logWarning(message, { error: errorMessage(error) })),
+      experimentalWebSockets: experimentalWebSocketsEnabled({ enabled: flags.experimentalWebSockets }),
+    }),
+  )
+
   const load = Effect.fn("Plugin.state")(function* (instance: InstanceContext) {
     const loaded: Array<Hooks> = []
     const input = PluginInput.make(instance, server)
@@ -109,8 +122,9 @@ const make = Effect.gen(function* () {
     }
 
     const configuration = yield* config.get()
+    const host = yield* makeHost
     for (const { name, plugin } of flags.disableDefaultPlugins ? [] : internalPlugins) {
-      yield* attempt(() => start([plugin]), "failed to load internal plugin", { name })
+      yield* attempt(() => start([(input) => plugin(input, host)]), "failed to load internal plugin", { name })
     }
     for (const external of yield* loadExternal((!flags.pure && configuration.plugin_origins) || [])) {
       const { spec, options } = external
@@ -144,6 +158,6 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, EventV2Bridge.node, RuntimeFlags.node, ServerAccess.node],
+  deps: [Auth.node, Config.node, EventV2Bridge.node, RuntimeFlags.node, ServerAccess.node],
 })
 export const use = serviceUse(Service)

@@ -24,17 +24,22 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/PluginServerAccess") {}
 
-const refuse = async ({ throwOnError }: Call) => {
+const refuse = async ({ throwOnError }: Call = {}) => {
   const error = new Error("This process has no server to call")
   if (throwOnError) throw error
   return { error }
 }
 
+/** Has every method, in every group. `then` is none, or awaiting the client would never end. */
+const refusing: unknown = new Proxy(refuse, {
+  get: (_, name) => (typeof name === "string" && name !== "then" ? refusing : undefined),
+})
+
 let server: Interface = {
   url: () => undefined,
   headers: () => undefined,
   fetch: async () => Response.error(),
-  createClient: () => ({ auth: { set: refuse }, session: { get: refuse, message: refuse } }),
+  createClient: () => refusing as Client,
 }
 
 /** From now on the clients of plugins call this server. In a process without one, every call fails. */

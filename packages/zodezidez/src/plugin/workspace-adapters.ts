@@ -10,8 +10,6 @@ export const registerAdapter = (projectID: ProjectID, type: string, adapter: Wor
   adapters.set(projectID, ofProject.set(type, adapter))
 }
 
-export const getAdapter = (projectID: ProjectID, type: string) => {
-  const adapter = adapters.get(projectID)?.get(type)
-  if (!adapter) throw new Error(`Unknown workspace adapter: ${type}`)
-  return adapter
-}
+/** By type, in the order of their registration. */
+export const pluginAdapters = (projectID: ProjectID): ReadonlyMap<string, WorkspaceAdapter> =>
+  adapters.get(projectID) ?? new Map()

@@ -1,3 +1,4 @@
+import { streamed } from "@zodezidez/core/github-copilot/testing/scripted"
 import { describe, expect, it } from "vitest"
 import { message, parseAPICallError, parseStreamError } from "./error.ts"
 
@@ -63,4 +64,10 @@ describe("an error in the stream", () => {
     if (expected) expect(parsed).toMatchObject(expected)
     else expect(parsed).toBeUndefined()
   })
+})
+
+it("reads the failure of a Copilot response", async () => {
+  const failed = { type: "response.failed", response: { error: { code: "server_error", message: "Broken" } } }
+  const part = (await streamed("responses", [failed])).find((part) => part.type === "error")
+  expect(parseStreamError(part?.error)).toMatchObject({ isRetryable: true, message: "Broken" })
 })

@@ -1,12 +1,13 @@
 // Reads what providers say when a model call fails: as an HTTP answer, or as an event in a stream that had begun well.
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
+import * as Address from "@zodezidez/core/provider/addresses"
 import { isContextOverflow } from "@zodezidez/llm/provider-error"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Predicate } from "effect"
-import * as Address from "./addresses.ts"
 
-export { HeaderTimeoutError, ResponseStreamError } from "./sdk/request.ts"
+export { ResponseStreamError } from "@zodezidez/core/provider/response-stream-error"
+export { HeaderTimeoutError } from "./sdk/request.ts"
 
 export type ParsedError =
   | { readonly type: "context_overflow"; readonly message: string; readonly responseBody?: string | undefined }

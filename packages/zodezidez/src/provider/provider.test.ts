@@ -209,7 +209,6 @@ const catalogue = {
     feedModel("old", { status: "deprecated" }),
   ),
   ...feedProvider("mistral", ["MISTRAL_KEY"], feedModel("m")),
-  ...feedProvider("gitlab", ["GITLAB_TOKEN"], feedModel("duo")),
 }
 const feed = () => catalogue
 
@@ -259,26 +258,15 @@ describe("the registry", () => {
       },
       providers: [["openai", "config", "from-env", "gpt-5-mini"]],
     },
-    {
-      name: "uses a provider that can't sign in yet only when it is configured",
-      world: { config: { provider: { gitlab: { options: { apiKey: "x" } } } }, credentials: { gitlab: key("stored") } },
-      providers: [
-        ["openai", "env", "from-env", "gpt-5 gpt-5-mini"],
-        ["anthropic", "env", undefined, "claude"],
-        ["gitlab", "config", "stored", "duo"],
-      ],
-    },
-  ])("$name", ({ name, world, providers }) =>
+  ])("$name", ({ world, providers }) =>
     Effect.gen(function* () {
       if (providers.length > 0) {
         vi.stubEnv("OPENAI_API_KEY", "from-env")
         vi.stubEnv("CLAUDE_ACCOUNT", "from-env")
         vi.stubEnv("ZODEZIDEZ_ENABLE_EXPERIMENTAL_MODELS", "1")
       }
-      vi.stubEnv("GITLAB_TOKEN", "from-env")
-      const { result, log } = yield* inProject({ feed, ...world }, listed)
+      const { result } = yield* inProject({ feed, ...world }, listed)
       expect(result).toEqual(providers)
-      expect(log.includes("gitlab")).toBe(!name.includes("configured"))
     }),
   )
 

@@ -7,6 +7,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { parse as parseModel } from "@zodezidez/core/model"
 import * as ModelFeed from "@zodezidez/core/model-feed"
+import type { LanguageModel } from "@zodezidez/core/provider/sdk/object"
 import { isPlainObject, own } from "@zodezidez/core/util/merge"
 import * as ModelV2 from "@zodezidez/schema/model"
 import type * as ProviderV2 from "@zodezidez/schema/provider"
@@ -19,18 +20,18 @@ import * as Env from "../env/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import { modelNotFound, ProviderModelNotFoundError } from "./model-not-found.ts"
 import { sort } from "./preference.ts"
-import { type Info, type Model, toPublicInfo } from "./record.ts"
+import { type Info, isWorkflowModel, type Model, toPublicInfo } from "./record.ts"
 import * as Registry from "./registry.ts"
-import type { LanguageModel } from "./sdk/object.ts"
 import { resolveSDK } from "./sdk/resolve.ts"
 import { smallModel } from "./select.ts"
 
 export { parse as parseModel } from "@zodezidez/core/model"
+export { ResponseStreamError } from "@zodezidez/core/provider/response-stream-error"
+export type { LanguageModel } from "@zodezidez/core/provider/sdk/object"
 export { ProviderModelNotFoundError } from "./model-not-found.ts"
 export { defaultModelIDs, sort } from "./preference.ts"
-export { ConfigProvidersResult, Info, ListResult, Model, toPublicInfo } from "./record.ts"
-export type { LanguageModel } from "./sdk/object.ts"
-export { HeaderTimeoutError, ResponseStreamError } from "./sdk/request.ts"
+export { ConfigProvidersResult, Info, isWorkflowModel, ListResult, Model, toPublicInfo } from "./record.ts"
+export { HeaderTimeoutError } from "./sdk/request.ts"
 export { ProviderInitError } from "./sdk/resolve.ts"
 
 export class ProviderNoProvidersError extends Schema.TaggedError<ProviderNoProvidersError>()(
@@ -61,8 +62,11 @@ export interface Interface {
   readonly list: () => Effect.Effect<Readonly<Record<string, Info>>>
   readonly getProvider: (providerID: string) => Effect.Effect<Info | undefined>
   readonly getModel: (providerID: string, modelID: string) => Effect.Effect<Model, ProviderModelNotFoundError>
-  /** The model as the SDK calls it. An SDK object that can't be made ends the operation as a defect. */
-  readonly getLanguage: (model: Model) => Effect.Effect<LanguageModel, ProviderModelNotFoundError>
+  /**
+   * The model as the SDK calls it. An SDK object that can't be made ends the operation as a defect. A workflow model
+   * holds the state of its chat: each chat has its own, and a call that names none gets a new one.
+   */
+  readonly getLanguage: (model: Model, chat?: string) => Effect.Effect<LanguageModel, ProviderModelNotFoundError>
   /** The first model whose id holds one of the texts; earlier texts go first. */
   readonly closest: (providerID: string, queries: ReadonlyArray<string>) => Effect.Effect<ModelRef | undefined>
   /** A quick model for side tasks; nothing when the provider has none. */
@@ -98,6 +102,7 @@ const make = Effect.gen(function* () {
       const catalogue = yield* feed.get()
       const registry = yield* Registry.build({
         config: yield* config.get(),
+        directory: (yield* InstanceState.context).directory,
         feed: catalogue,
         env: yield* environment.all(),
         auth,
@@ -125,11 +130,12 @@ const make = Effect.gen(function* () {
     return model ?? (yield* modelNotFound({ providerID, modelID, providers, catalog, experimental }))
   })
 
-  const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: Model) {
+  const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: Model, chat?: string) {
     const registry = yield* current
     const env = yield* environment.all()
     const { id: modelID, providerID, api } = model
-    const key = `${providerID}/${modelID}`
+    const isShared = !isWorkflowModel(model)
+    const key = isShared ? `${providerID}/${modelID}` : `${providerID}/${modelID} ${chat}`
     const known = registry.models.get(key)
     if (known) return known
     return yield* refineRejection(
@@ -138,7 +144,7 @@ const make = Effect.gen(function* () {
         const getModel = registry.loaded.get(providerID)?.getModel
         const options = { ...registry.providers[providerID]?.options, ...model.options }
         const language = await (getModel ? getModel(sdk, api.id, options, model) : sdk.languageModel(api.id))
-        registry.models.set(key, language)
+        if (isShared || chat) registry.models.set(key, language)
         return language
       },
       (cause) =>

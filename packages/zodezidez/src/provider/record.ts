@@ -98,6 +98,10 @@ export const Model = Schema.Struct({
 }).annotate({ identifier: "Model" })
 export type Model = Mutable<typeof Model>
 
+/** GitLab runs the steps of these models on its own side. */
+export const isWorkflowModel = ({ providerID, api }: Model) =>
+  providerID === "gitlab" && api.id.startsWith("duo-workflow-")
+
 export const Info = Schema.Struct({
   id: ProviderV2.ID,
   name: Schema.String,

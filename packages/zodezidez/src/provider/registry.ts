@@ -1,6 +1,7 @@
 // Builds the registry of one project instance: which providers and models exist and can be used. The catalogue, the
 // plugins, the configuration, the environment and the stored credentials have their say one after the other.
 import type { Catalogue } from "@zodezidez/core/model-feed"
+import type { LanguageModel, SDK } from "@zodezidez/core/provider/sdk/object"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { isPlainObject, mergeDeep, own } from "@zodezidez/core/util/merge"
 import type { Hooks } from "@zodezidez-ai/plugin"
@@ -14,7 +15,6 @@ import { configuredProvider, withConfiguredVariants } from "./configured.ts"
 import type * as Loader from "./loader/loader.ts"
 import { custom } from "./loader/table.ts"
 import { type Info, toPublicInfo } from "./record.ts"
-import type { LanguageModel, SDK } from "./sdk/object.ts"
 import * as ProviderTransform from "./transform.ts"
 
 export interface Registry {
@@ -23,28 +23,20 @@ export interface Registry {
   readonly catalog: Readonly<Record<string, Info>>
   /** What the custom loaders said of the providers that are in use. */
   readonly loaded: ReadonlyMap<string, Loader.Result>
-  /** Language models by "provider/model", and SDK objects by what they were made of. */
+  /** Language models by "provider/model" (and chat, where each has its own), and SDK objects by what they were made of. */
   readonly models: Map<string, LanguageModel>
   readonly sdk: Map<string, SDK>
 }
 
 export interface Sources {
   readonly config: Config.Info
+  readonly directory: string
   readonly feed: Catalogue
   readonly env: Variables
   readonly auth: Pick<Auth.Interface, "all" | "get">
   readonly plugins: ReadonlyArray<Hooks>
   readonly experimentalModels: boolean
 }
-
-/** Their sign-ins or SDK packages are not there yet, so a key alone must not make one of them the default. */
-const unfinished = new Set([
-  "github-copilot",
-  "gitlab",
-  "cloudflare-workers-ai",
-  "cloudflare-ai-gateway",
-  "snowflake-cortex",
-])
 
 /** Calls code that is not the registry's own. What it would have added is missing when it fails; the rest goes on. */
 const attempt = <A>(failure: string, providerID: string, run: () => A | PromiseLike<A>) =>
@@ -55,7 +47,7 @@ const attempt = <A>(failure: string, providerID: string, run: () => A | PromiseL
   )
 
 export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
-  const { config, feed, env, auth, plugins, experimentalModels } = sources
+  const { config, directory, feed, env, auth, plugins, experimentalModels } = sources
   const { providers: catalog, unreadable } = convertCatalogue(feed)
   for (const { provider: providerID, model, cause } of unreadable) {
     yield* Effect.logWarning("left out of the model catalogue", { providerID, model, error: errorMessage(cause) })
@@ -97,22 +89,15 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
     candidates.set(id, configuredProvider(id, provider, candidate(id), own(feed, id)))
   }
 
-  const held = new Set<string>()
-  const isHeld = (id: string) => {
-    if (!unfinished.has(id) || configured.has(id)) return false
-    held.add(id)
-    return true
-  }
-
   for (const id of new Set([...Object.keys(catalog), ...configured.keys()])) {
     const { env: names } = candidates.get(id) ?? catalog[id]!
     const found = !disabled.has(id) && names.map((name) => env[name]).find(Boolean)
-    if (!found || isHeld(id)) continue
+    if (!found) continue
     // Of several variables the SDK package knows which is which.
     merge(id, { source: "env", ...(names.length === 1 && { key: found }) })
   }
   for (const [id, credential] of credentials) {
-    if (disabled.has(id) || credential.type !== "api" || isHeld(id)) continue
+    if (disabled.has(id) || credential.type !== "api") continue
     merge(id, { source: "api", key: credential.key })
   }
 
@@ -125,7 +110,6 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
       yield* Effect.logWarning("Skipping plugin auth loader for missing provider", { providerID: id })
       continue
     }
-    if (isHeld(id)) continue
     const getAuth = () => bridge.promise(auth.get(id))
     const options = yield* attempt(
       "plugin auth loader failed",
@@ -134,15 +118,12 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
     )
     if (isPlainObject(options)) add(id, options)
   }
-  if (held.size > 0) {
-    yield* Effect.logInfo("providers that need a configuration for now", { providerIDs: [...held] })
-  }
 
   const loaded = new Map<string, Loader.Result>()
   for (const [id, load] of custom) {
     const provider = candidate(id)
     if (!provider || disabled.has(id)) continue
-    const setup = { config, env, credential: credentials.get(id) }
+    const setup = { config, directory, env, credential: credentials.get(id) }
     const result = yield* attempt("provider loader failed", id, () => load(provider, setup))
     if (!result || !(result.autoload || registry.has(id))) continue
     loaded.set(id, result)
@@ -153,10 +134,18 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
     merge(id, { source: "config", ...(env && { env: [...env] }), ...(name && { name }), ...(options && { options }) })
   }
 
+  const isAllowed = (id: string) => (!enabled || enabled.has(id)) && !disabled.has(id)
+  for (const [id, { discoverModels }] of loaded) {
+    const models = registry.get(id)?.models
+    if (!discoverModels || !models || !isAllowed(id)) continue
+    for (const model of (yield* attempt("model discovery failed", id, discoverModels)) ?? []) {
+      if (!Object.hasOwn(models, model.id)) models[model.id] = model
+    }
+  }
+
   for (const [id, provider] of registry) {
     keepUsableModels(provider, configured.get(id), experimentalModels)
-    const isAllowed = (!enabled || enabled.has(id)) && !disabled.has(id)
-    if (!isAllowed || Object.keys(provider.models).length === 0) registry.delete(id)
+    if (!isAllowed(id) || Object.keys(provider.models).length === 0) registry.delete(id)
   }
   const providers = Object.fromEntries(registry)
   return { providers, catalog, loaded, models: new Map(), sdk: new Map() } satisfies Registry

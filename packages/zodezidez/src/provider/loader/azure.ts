@@ -1,22 +1,17 @@
 // Azure's providers: their addresses hold the name of the user's resource.
-import * as Address from "../addresses.ts"
-import { construct } from "../sdk/object.ts"
+import * as Address from "@zodezidez/core/provider/addresses"
+import * as Azure from "@zodezidez/core/provider/azure"
 import { apiCredential, type GetModel, type Loader } from "./loader.ts"
 
-const missingResource =
-  "AZURE_RESOURCE_NAME is missing, set it using env var or reconnecting the azure provider and setting it"
-
 export const selectAzureLanguageModel: GetModel = (sdk, id, { useCompletionUrls }) =>
-  useCompletionUrls
-    ? construct(sdk, id, "chat", "responses", "messages")
-    : construct(sdk, id, "responses", "messages", "chat")
+  Azure.selectLanguage(sdk, id, Boolean(useCompletionUrls))
 
 export const azure: Loader = ({ options }, setup) => {
   const names = [options.resourceName, apiCredential(setup)?.metadata?.resourceName, setup.env.AZURE_RESOURCE_NAME]
-  const resourceName = names.find((name): name is string => typeof name === "string" && name.trim() !== "")
+  const resourceName = Azure.resourceName(...names)
   if (!resourceName && !options.baseURL) {
     const getModel = () => {
-      throw new Error(missingResource)
+      throw new Error(Azure.MISSING_RESOURCE)
     }
     return { autoload: false, getModel }
   }

@@ -1,12 +1,12 @@
+import { resolveModelID } from "@zodezidez/core/provider/bedrock"
+import type { SDK } from "@zodezidez/core/provider/sdk/object"
+import { googleVertexAnthropicBaseURL } from "@zodezidez/core/provider/vertex"
 import { isCredential } from "@zodezidez/core/util/child-environment"
 import { afterEach, describe, expect, it, vi } from "vitest"
 import { model } from "../../testing/provider.ts"
 import type { Info } from "../record.ts"
-import type { SDK } from "../sdk/object.ts"
-import { resolveModelID } from "./bedrock.ts"
 import type { Setup } from "./loader.ts"
 import { custom } from "./table.ts"
-import { googleVertexAnthropicBaseURL } from "./vertex.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -17,7 +17,7 @@ interface Given extends Partial<Setup> {
 
 const load = (id: string, { options = {}, models = {}, ...setup }: Given = {}) => {
   const provider = { id, name: id, source: "custom", env: ["KEY"], options, models } as unknown as Info
-  return custom.get(id)!(provider, { config: {}, env: {}, credential: undefined, ...setup })
+  return custom.get(id)!(provider, { config: {}, directory: "/project", env: {}, credential: undefined, ...setup })
 }
 
 /** Tells which constructor was called with which id. */

@@ -1,10 +1,18 @@
 // The custom loaders by provider, in the order in which providers that need no set-up enter the registry.
-import * as Address from "../addresses.ts"
-import { construct, type LanguageModel, type SDK } from "../sdk/object.ts"
+import { selectCopilotModel } from "@zodezidez/core/provider/copilot-api"
+import {
+  ANTHROPIC_BETA,
+  attribution,
+  CEREBRAS_INTEGRATION,
+  LLMGATEWAY_SOURCE,
+  lowerCaseAttribution,
+  NVIDIA_BILLING,
+} from "@zodezidez/core/provider/headers"
+import { construct, type LanguageModel, type SDK } from "@zodezidez/core/provider/sdk/object"
+import { shareKey } from "@zodezidez/core/provider/shared-key"
 import { azure, azureCognitiveServices } from "./azure.ts"
 import { amazonBedrock } from "./bedrock.ts"
 import { apiCredential, configured, type GetModel, type Loader } from "./loader.ts"
-import { shareKey } from "./shared-key.ts"
 import { googleVertex, googleVertexAnthropic } from "./vertex.ts"
 
 export const OPENAI_HEADER_TIMEOUT_DEFAULT = 300_000
@@ -14,12 +22,6 @@ const responses: GetModel = (sdk, id) => construct(sdk, id, "responses")
 const withHeaders =
   (headers: Readonly<Record<string, string>>): Loader =>
   () => ({ autoload: false, options: { headers } })
-
-/** Aggregators show which application a request came from. */
-const attribution = (others: Readonly<Record<string, string>> = {}) => {
-  const address = Address.website()
-  return { ...(address && { "HTTP-Referer": address }), "X-Title": "zodezidez", ...others }
-}
 
 /** The maker's own gateway. Without a key, its free models can still be used. */
 const gateway: Loader = (provider, setup) => {
@@ -33,11 +35,7 @@ const gateway: Loader = (provider, setup) => {
   return { autoload: Object.keys(provider.models).length > 0, options: hasKey ? {} : { apiKey: "public" } }
 }
 
-export const selectCopilotLanguageModel: GetModel = (sdk, id, _, { api }) => {
-  const isRecent = Number(/^gpt-(\d+)/.exec(id)?.[1]) >= 5 && !id.startsWith("gpt-5-mini")
-  const usual = isRecent ? "responses" : "chat"
-  return construct(sdk, id, ...(api.endpoint ? ([api.endpoint, usual] as const) : ([usual] as const)))
-}
+export const selectCopilotLanguageModel: GetModel = (sdk, id, _, { api }) => selectCopilotModel(sdk, id, api.endpoint)
 
 const sapAICore: Loader = (_, setup) => {
   const key = shareKey("AICORE_SERVICE_KEY", apiCredential(setup)?.key)
@@ -50,10 +48,7 @@ const sapAICore: Loader = (_, setup) => {
 }
 
 export const custom: ReadonlyMap<string, Loader> = new Map<string, Loader>([
-  [
-    "anthropic",
-    withHeaders({ "anthropic-beta": "interleaved-thinking-2025-05-14,fine-grained-tool-streaming-2025-05-14" }),
-  ],
+  ["anthropic", withHeaders(ANTHROPIC_BETA)],
   ["zodezidez", gateway],
   [
     "openai",
@@ -65,26 +60,20 @@ export const custom: ReadonlyMap<string, Loader> = new Map<string, Loader>([
   ["azure", azure],
   ["azure-cognitive-services", azureCognitiveServices],
   ["amazon-bedrock", amazonBedrock],
-  ["llmgateway", () => ({ autoload: false, options: { headers: attribution({ "X-Source": "zodezidez" }) } })],
+  ["llmgateway", () => ({ autoload: false, options: { headers: attribution(LLMGATEWAY_SOURCE) } })],
   ["openrouter", () => ({ autoload: false, options: { headers: attribution() } })],
   [
     "nvidia",
     ({ source }) => ({
       autoload: source === "config",
-      options: { headers: attribution({ "X-BILLING-INVOKE-ORIGIN": "ZodezIdez" }) },
+      options: { headers: attribution(NVIDIA_BILLING) },
     }),
   ],
-  [
-    "vercel",
-    () => {
-      const headers = Object.entries(attribution()).map(([name, value]) => [name.toLowerCase(), value])
-      return { autoload: false, options: { headers: Object.fromEntries(headers) } }
-    },
-  ],
+  ["vercel", () => ({ autoload: false, options: { headers: lowerCaseAttribution() } })],
   ["google-vertex", googleVertex],
   ["google-vertex-anthropic", googleVertexAnthropic],
   ["sap-ai-core", sapAICore],
   ["zenmux", () => ({ autoload: false, options: { headers: attribution() } })],
-  ["cerebras", withHeaders({ "X-Cerebras-3rd-Party-Integration": "zodezidez" })],
+  ["cerebras", withHeaders(CEREBRAS_INTEGRATION)],
   ["kilo", () => ({ autoload: false, options: { headers: attribution() } })],
 ])

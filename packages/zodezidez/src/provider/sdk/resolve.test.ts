@@ -2,12 +2,12 @@ import { mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
+import { BUNDLED_PROVIDERS } from "@zodezidez/core/provider/sdk/bundled"
 import * as NpmRegistry from "@zodezidez/core/testing/npm-registry"
 import { describe, expect, it } from "vitest"
 import { model } from "../../testing/provider.ts"
 import type { Info } from "../record.ts"
 import type { Registry } from "../registry.ts"
-import { BUNDLED_PROVIDERS } from "./bundled.ts"
 import { prepareOptions, resolveSDK } from "./resolve.ts"
 
 const provider = (traits: object = {}): Info =>
@@ -83,7 +83,10 @@ describe("the package", () => {
     await expect(failed).rejects.toThrow("Failed to initialize provider: provider")
   })
 
-  it.each([...BUNDLED_PROVIDERS.keys()])("%s makes models that the SDK can call", async (npm) => {
+  // Cloudflare's gateway makes no models: it wraps those of other packages.
+  const makers = [...BUNDLED_PROVIDERS.keys()].filter((name) => name !== "ai-gateway-provider")
+
+  it.each(makers)("%s makes models that the SDK can call", async (npm) => {
     const options = {
       apiKey: "k",
       region: "us-east-1",

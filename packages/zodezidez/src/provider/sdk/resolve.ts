@@ -1,15 +1,15 @@
 // Makes the SDK object that serves a model: finds the package, prepares its options, and has all its requests sent with
 // the provider's time limits. Models of one provider share the object when their options are the same.
-import * as Npm from "@zodezidez/core/npm"
+
+import type { Options, SDK } from "@zodezidez/core/provider/sdk/object"
+import { loadFactory } from "@zodezidez/core/provider/sdk/package"
+import { googleVertexAnthropicBaseURL } from "@zodezidez/core/provider/vertex"
 import * as Hash from "@zodezidez/core/util/hash"
 import { own } from "@zodezidez/core/util/merge"
 import { Schema } from "effect"
 import type { Variables } from "../../env/index.ts"
-import { googleVertexAnthropicBaseURL } from "../loader/vertex.ts"
 import type { Info, Model } from "../record.ts"
 import type { Registry } from "../registry.ts"
-import { BUNDLED_PROVIDERS } from "./bundled.ts"
-import type { Factory, Options, SDK } from "./object.ts"
 import { makeRequest } from "./request.ts"
 
 export class ProviderInitError extends Schema.TaggedError<ProviderInitError>()("ProviderInitError", {
@@ -20,9 +20,6 @@ export class ProviderInitError extends Schema.TaggedError<ProviderInitError>()("
     return `Failed to initialize provider: ${this.providerID}`
   }
 }
-
-/** Later versions of these packages make models that this server can't call. */
-const versions = new Map([["@jerome-benoit/sap-ai-provider", "4.9.1"]])
 
 export const resolveSDK = async (model: Model, registry: Registry, env: Variables): Promise<SDK> => {
   const { providerID, api } = model
@@ -35,7 +32,7 @@ export const resolveSDK = async (model: Model, registry: Registry, env: Variable
     if (known) return known
 
     const { fetch, chunkTimeout, headerTimeout, ...others } = options
-    const create = await factory(api.npm)
+    const create = await loadFactory(api.npm)
     const request = makeRequest({ timeout: others.timeout, chunkTimeout, headerTimeout }, fetch)
     const sdk = create({ name: providerID, ...others, fetch: request })
     registry.sdk.set(key, sdk)
@@ -72,22 +69,3 @@ export const prepareOptions = (
 /** Placeholders without a value stay as they are. */
 const fillIn = (address: string, vars: Readonly<Record<string, string>>, env: Variables) =>
   address.replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => own(vars, name) ?? env[name] ?? placeholder)
-
-const factory = async (name: string): Promise<Factory> => {
-  const bundled = BUNDLED_PROVIDERS.get(name)
-  if (bundled) return bundled()
-  // It will come with this server, under a name that nobody owns on the registry.
-  if (name === "@ai-sdk/github-copilot") throw new Error("GitHub Copilot is not supported yet")
-  const module: Record<string, unknown> = await import(await location(name))
-  const create = Object.entries(module).find(([name]) => name.startsWith("create"))?.[1]
-  if (typeof create !== "function") throw new Error(`Package ${name} has no provider factory`)
-  return create as Factory
-}
-
-const location = async (name: string) => {
-  if (name.startsWith("file://")) return name
-  const version = versions.get(name)
-  const { entrypoint } = await Npm.add(version ? `${name}@${version}` : name)
-  if (!entrypoint) throw new Error(`Package ${name} has no import entrypoint`)
-  return entrypoint
-}

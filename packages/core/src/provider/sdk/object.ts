@@ -1,4 +1,4 @@
-// What the SDK packages have in common, as far as the registry uses it.
+// What the SDK packages have in common, as far as the server uses it.
 import type { LanguageModelV3 } from "@ai-sdk/provider"
 
 export type LanguageModel = LanguageModelV3
@@ -20,5 +20,9 @@ export const construct = (sdk: SDK, modelID: string, ...apis: ReadonlyArray<"res
 
 /** Options for a package, for a provider or for a model: each package knows its own. */
 export type Options = Record<string, any>
+
+/** The first value that is there and not empty. */
+export const first = (...values: ReadonlyArray<unknown>): string | undefined =>
+  values.find((value): value is string => typeof value === "string" && value !== "")
 
 export type Factory = (options: Options) => SDK

@@ -12,6 +12,11 @@ export const BUNDLED_PROVIDERS: ReadonlyMap<string, () => Promise<Factory>> = ne
   ],
   ["@ai-sdk/anthropic", lazily(async () => (await import("@ai-sdk/anthropic")).createAnthropic)],
   ["@ai-sdk/azure", lazily(async () => (await import("@ai-sdk/azure")).createAzure)],
+  // Our own, under the name that the catalogue gives it.
+  [
+    "@ai-sdk/github-copilot",
+    lazily(async () => (await import("../../github-copilot/copilot-provider.ts")).createOpenaiCompatible),
+  ],
   ["@ai-sdk/google", lazily(async () => (await import("@ai-sdk/google")).createGoogleGenerativeAI)],
   ["@ai-sdk/google-vertex", lazily(async () => (await import("@ai-sdk/google-vertex")).createVertex)],
   [
@@ -32,5 +37,6 @@ export const BUNDLED_PROVIDERS: ReadonlyMap<string, () => Promise<Factory>> = ne
   ["@ai-sdk/perplexity", lazily(async () => (await import("@ai-sdk/perplexity")).createPerplexity)],
   ["@ai-sdk/vercel", lazily(async () => (await import("@ai-sdk/vercel")).createVercel)],
   ["@ai-sdk/alibaba", lazily(async () => (await import("@ai-sdk/alibaba")).createAlibaba)],
+  ["ai-gateway-provider", lazily(async () => (await import("ai-gateway-provider")).createAiGateway)],
   ["venice-ai-sdk-provider", lazily(async () => (await import("venice-ai-sdk-provider")).createVenice)],
 ])

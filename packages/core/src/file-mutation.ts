@@ -1,12 +1,14 @@
 // How the file tools change files of the user's project: in place, one change of a file at a time, each never
-// interrupted between its look at the file and its write.
+// interrupted between its look at the file and its write. A write that fails leaves the file as it was.
 import { dirname } from "node:path"
-import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import { Context, Effect, Layer, PlatformError, Schema } from "effect"
 import { makeLocationNode } from "./effect/app-node.ts"
 import { serviceUse } from "./effect/service-use.ts"
 import * as FSUtil from "./fs-util.ts"
 import type { Target } from "./location-mutation.ts"
-import * as KeyedMutex from "./util/keyed-mutex.ts"
+import * as Bom from "./util/bom.ts"
+import { withRealPathLock } from "./util/file-update.ts"
+import { restoreFile } from "./util/restore-file.ts"
 
 export type { Target } from "./location-mutation.ts"
 
@@ -49,14 +51,29 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/FileMutation") {}
 
-const mark = "\uFEFF"
-const beginsWithMark = (bytes: Uint8Array) => bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf
+/** The bytes of a regular file. Reading from a pipe or a device may never end. */
+export const readRegular = Effect.fnUntraced(function* (fs: FSUtil.Interface, path: string) {
+  if ((yield* fs.stat(path)).type === "File") return yield* fs.readFile(path)
+  const description = "Not a regular file"
+  return yield* PlatformError.systemError({ _tag: "BadResource", module: "FileMutation", method: "read", description })
+})
 
 const toBytes = (content: Content) => (typeof content === "string" ? new TextEncoder().encode(content) : content)
 
 export const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
-  const locks = KeyedMutex.makeUnsafe()
+
+  const read = (path: string) => FSUtil.unlessMissing(readRegular(fs, path))
+
+  /** The caller hears of the failed write; that a file which was never made can't be removed adds nothing. */
+  const discard = (path: string) => Effect.ignore(fs.remove(path))
+
+  /** Tells whether the file existed. */
+  const replace = (path: string, content: Content, before: Uint8Array | undefined) =>
+    fs.writeWithDirs(path, content).pipe(
+      Effect.tapError(() => (before ? restoreFile(fs, path, before) : discard(path))),
+      Effect.as(before !== undefined),
+    )
 
   /** An operation that tells whether the file existed, run while no other one touches the file. */
   const operation = <I extends { readonly target: Target }, E>(
@@ -69,21 +86,20 @@ export const make = Effect.gen(function* () {
       return run(canonical, input).pipe(
         Effect.map((existed): Result => ({ operation: kind, target: canonical, resource, existed })),
         Effect.uninterruptible,
-        locks.withLock(canonical),
+        withRealPathLock(canonical),
       )
     })
 
   return Service.of({
     write: operation("write", (path, { content }) =>
-      Effect.tap(fs.exists(path), () => fs.writeWithDirs(path, content)),
+      Effect.flatMap(read(path), (before) => replace(path, content, before)),
     ),
     writeTextPreservingBom: operation("writeTextPreservingBom", (path, { content }) =>
       Effect.gen(function* () {
-        const current = yield* FSUtil.unlessMissing(fs.readFile(path))
+        const before = yield* read(path)
         const text = content.replace(/^\uFEFF+/, "")
-        const marked = text !== content || (current !== undefined && beginsWithMark(current))
-        yield* fs.writeWithDirs(path, marked ? mark + text : text)
-        return current !== undefined
+        const marked = text !== content || (before !== undefined && Bom.decode(before.subarray(0, 3)).bom)
+        return yield* replace(path, Bom.join(text, marked), before)
       }),
     ),
     create: operation("create", (path, { content }) => {
@@ -94,20 +110,22 @@ export const make = Effect.gen(function* () {
             FSUtil.hasReason(error, "AlreadyExists") ? new TargetExistsError({ path }) : error,
           ),
         )
-      return write.pipe(
+      const create = write.pipe(
         Effect.catchIf(
           (error) => error._tag === "PlatformError" && FSUtil.hasReason(error, "NotFound"),
           () => Effect.andThen(fs.ensureDir(dirname(path)), write),
         ),
+        Effect.tapErrorTag("PlatformError", () => discard(path)),
         Effect.as(false),
       )
+      // Without free descriptors the write fails in another way than "exists", and the user's file would be discarded.
+      return Effect.flatMap(fs.exists(path), (exists) => (exists ? new TargetExistsError({ path }) : create))
     }),
     writeIfUnchanged: operation("writeIfUnchanged", (path, { expected, content }) =>
       Effect.gen(function* () {
-        const current = yield* fs.readFile(path)
+        const current = yield* readRegular(fs, path)
         if (Buffer.compare(current, expected) !== 0) return yield* new StaleContentError({ path })
-        yield* fs.writeFile(path, toBytes(content))
-        return true
+        return yield* replace(path, content, current)
       }),
     ),
     remove: operation(

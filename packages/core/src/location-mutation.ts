@@ -68,6 +68,11 @@ export const externalDirectoryPermission = ({ action, resource, save }: External
 
 const slashed = (path: string) => path.replaceAll("\\", "/")
 
+export const externalDirectory = (directory: string): ExternalDirectory => {
+  const everything = slashed(join(directory, "*"))
+  return { action: "external_directory", directory, resource: everything, save: everything }
+}
+
 const isWithoutPlace = (error: unknown) => ["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")
 
 const make = Effect.gen(function* () {
@@ -106,17 +111,7 @@ const make = Effect.gen(function* () {
         if (!contains(root, canonical)) return yield* new PathError({ path, reason: "location_escape" })
         return { canonical, resource: slashed(relative(root, canonical)) || "." }
       }
-      const everything = slashed(join(nearest, "*"))
-      return {
-        canonical,
-        resource: slashed(canonical),
-        externalDirectory: {
-          action: "external_directory",
-          directory: nearest,
-          resource: everything,
-          save: everything,
-        },
-      }
+      return { canonical, resource: slashed(canonical), externalDirectory: externalDirectory(nearest) }
     }),
   })
 })

@@ -4,7 +4,7 @@ import * as LayerNode from "./effect/layer-node.ts"
 import type * as Location from "./location.ts"
 import type { LocationServices, LocationServicesError } from "./location-service-list.ts"
 
-export { Keep } from "./location/keep.ts"
+export { Invalidated, Keep } from "./location/keep.ts"
 
 export interface Interface {
   /**

@@ -1,6 +1,6 @@
 // How a location's own set of services is built and released.
 
-import { Context, Effect, Exit, Layer, RcMap, Scope } from "effect"
+import { Context, Effect, Exit, Latch, Layer, RcMap, Scope } from "effect"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as Location from "./location.ts"
 import { type LocationServices, type LocationServicesError, locationServices } from "./location-service-list.ts"
@@ -44,13 +44,20 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
       })
     }
 
+    /** Each is opened when its location is invalidated. */
+    const endings = new Map<string, Latch.Latch>()
+
     const build = Effect.fnUntraced(function* (reference: Location.Ref) {
+      const [key, ending] = [keyOf(reference), Latch.makeUnsafe()]
+      endings.set(key, ending)
       const bound = [...replacements, [Location.node, bind(reference)] as const]
       const { node, hoisted } = LayerNode.hoist(services, "global", bound)
       shared ??= yield* Layer.buildWithMemoMap(compile(hoisted), memoMap, sharedScope)
       const own = Layer.buildWithMemoMap(Layer.fresh(compile(node)), memoMap, yield* Effect.scope)
       const set: Context.Context<LocationServices> = yield* own.pipe(
-        Effect.provideContext(Context.add(shared, LocationServiceMap.Keep, keeper(keyOf(reference)))),
+        Effect.provideService(LocationServiceMap.Keep, keeper(key)),
+        Effect.provideService(LocationServiceMap.Invalidated, ending.await),
+        Effect.provideContext(shared),
       )
       yield* Effect.logInfo("booting location services", {
         directory: reference.directory,
@@ -78,7 +85,7 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
       invalidate: (reference) => {
         const key = keyOf(reference)
         const held = holds.get(key)
-        const forget = RcMap.invalidate(sets, key)
+        const forget = Effect.andThen(RcMap.invalidate(sets, key), Effect.asVoid(endings.get(key)?.open ?? Effect.void))
         return held ? Effect.andThen(forget, Scope.close(held, Exit.void)) : forget
       },
     })

@@ -2,6 +2,7 @@
 import { Event as Events, ID } from "@zodezidez/schema/plugin"
 import { type Cause, Context, Deferred, Effect, Exit, Layer, Scope } from "effect"
 import * as Agent from "./agent.ts"
+import * as AISDK from "./aisdk.ts"
 import * as Catalog from "./catalog.ts"
 import * as Command from "./command.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
@@ -118,5 +119,5 @@ export const layer = Layer.effect(Service, make)
 export const node = makeLocationNode({
   service: Service,
   layer,
-  deps: [Event.node, Agent.node, Catalog.node, Command.node, Integration.node, Reference.node, Skill.node],
+  deps: [Event.node, Agent.node, AISDK.node, Catalog.node, Command.node, Integration.node, Reference.node, Skill.node],
 })

@@ -1,9 +1,10 @@
 // What the rows of every group are written with.
-import { Schema } from "effect"
+import { type Context, Schema } from "effect"
+import type * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import * as OpenApi from "effect/http-api/OpenApi"
 
 /** For the document. */
-export const describe = (identifier: string, summary: string, description: string) =>
+export const describe = (identifier: string, summary: string, description?: string) =>
   OpenApi.annotations({ identifier, summary, description })
 
 export const titled = (title: string, description: string) => OpenApi.annotations({ title, description })
@@ -25,3 +26,9 @@ export const locationQueryOpenApi = OpenApi.annotations({
     ),
   }),
 })
+
+/** An answer that belongs to no location. */
+export const data = <S extends Schema.Top>(data: S) => Schema.Struct({ data })
+
+/** The middleware that gives a route the services of a location. */
+export type Gate<I extends HttpApiMiddleware.AnyId, S> = Context.Key<I, S>

@@ -5,7 +5,7 @@ import * as EventManifest from "./event-manifest.ts"
 import * as TuiEvent from "./tui-event.ts"
 
 it("lists every type once, and the durable ones under their versions", () => {
-  expect(EventManifest.Latest.size).toBe(EventManifest.Definitions.length)
+  expect([EventManifest.Latest.size, EventManifest.Definitions.length]).toEqual([88, 88])
   expect(EventManifest.Latest.get("session.status")?.type).toBe("session.status")
   expect(EventManifest.ServerDefinitions.map(({ type }) => type)).not.toContain("session.status")
   const versions = [...EventManifest.Durable.keys()]

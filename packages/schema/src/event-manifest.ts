@@ -5,6 +5,7 @@ import * as CommandEvent from "./command-event.ts"
 import { inventory, latest } from "./event.ts"
 import * as FileSystem from "./filesystem.ts"
 import * as FileWatcher from "./filesystem-watcher.ts"
+import * as InstallationEvent from "./installation-event.ts"
 import * as Integration from "./integration.ts"
 import * as LspEvent from "./lsp-event.ts"
 import * as McpEvent from "./mcp-event.ts"
@@ -14,6 +15,7 @@ import * as Plugin from "./plugin.ts"
 import * as Project from "./project.ts"
 import * as ProjectDirectories from "./project-directories.ts"
 import * as Pty from "./pty.ts"
+import * as Question from "./question.ts"
 import * as Reference from "./reference.ts"
 import * as ServerEvent from "./server-event.ts"
 import * as SessionEvent from "./session-event.ts"
@@ -59,6 +61,7 @@ export const featureDefinitions = inventory(
   ...ProjectDirectories.Event.Definitions,
   ...FileWatcher.Event.Definitions,
   ...Pty.Event.Definitions,
+  ...Question.Event.Definitions,
 )
 
 /** What the stream of the location API carries. */
@@ -72,6 +75,7 @@ export const ServerDefinitions = inventory(
 export const Definitions = inventory(
   ...foundationDefinitions,
   ...sessionV1LiveDefinitions,
+  ...InstallationEvent.Definitions,
   ...featureDefinitions,
   ...SessionTodo.Event.Definitions,
   ...LspEvent.Definitions,

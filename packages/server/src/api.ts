@@ -1,5 +1,8 @@
 import { makeDefaultApi } from "@zodezidez/protocol/api"
 import { LocationMiddleware } from "./middleware/location.ts"
+import { SessionLocationMiddleware } from "./middleware/session-location.ts"
+
+export const gates = { locationMiddleware: LocationMiddleware, sessionLocationMiddleware: SessionLocationMiddleware }
 
 /** The location API as it is served. */
-export const Api = makeDefaultApi({ locationMiddleware: LocationMiddleware })
+export const Api = makeDefaultApi(gates)

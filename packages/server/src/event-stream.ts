@@ -57,7 +57,7 @@ export class EventStream extends Readable {
   }
 }
 
-const headers = {
+export const headers = {
   "cache-control": "no-cache, no-transform",
   "x-accel-buffering": "no",
   "x-content-type-options": "nosniff",

@@ -31,3 +31,6 @@ export const info = Location.Service.useSync(
 )
 
 export const response = <A, E, R>(data: Effect.Effect<A, E, R>) => Effect.all({ location: info, data })
+
+/** For a result that belongs to no location. */
+export const asData = <A, E, R>(data: Effect.Effect<A, E, R>) => Effect.map(data, (data) => ({ data }))

@@ -6,8 +6,9 @@ import { handlers } from "./handlers.ts"
 import { authorizationLayer } from "./middleware/authorization.ts"
 import { locationLayer } from "./middleware/location.ts"
 import { schemaErrorLayer } from "./middleware/schema-error.ts"
+import { sessionLocationLayer } from "./middleware/session-location.ts"
 
 export const routes = HttpApiBuilder.layer(Api).pipe(
   Layer.provide(handlers),
-  Layer.provide([authorizationLayer, locationLayer, schemaErrorLayer]),
+  Layer.provide([authorizationLayer, locationLayer, sessionLocationLayer, schemaErrorLayer]),
 )

@@ -1,6 +1,7 @@
 // The platform's own services as nodes, defined once and shared by every graph.
 import * as NodeFileSystem from "@effect/platform-node/NodeFileSystem"
 import * as NodePath from "@effect/platform-node/NodePath"
+import * as LLMClient from "@zodezidez/llm/route/client"
 import * as RequestExecutor from "@zodezidez/llm/route/request-executor"
 import { FileSystem, Layer, Path } from "effect"
 import { FetchHttpClient, HttpClient } from "effect/http"
@@ -17,3 +18,4 @@ export const requestExecutor = makeGlobalNode({
   layer: RequestExecutor.layer,
   deps: [httpClient],
 })
+export const llmClient = makeGlobalNode({ service: LLMClient.Service, layer: LLMClient.layer, deps: [requestExecutor] })

@@ -1,4 +1,4 @@
-// How a service of a location keeps that location from being released.
+// How a service of a location keeps that location from being released, and learns that it was given up.
 import { Context, Effect } from "effect"
 
 /**
@@ -7,4 +7,9 @@ import { Context, Effect } from "effect"
  */
 export const Keep = Context.Reference<Effect.Effect<Effect.Effect<void>>>("@zodezidez/KeepLocationServices", {
   defaultValue: () => Effect.succeed(Effect.void),
+})
+
+/** For a service of a location: ends when the location is invalidated. Never ends for services that stand outside a map. */
+export const Invalidated = Context.Reference<Effect.Effect<void>>("@zodezidez/LocationInvalidated", {
+  defaultValue: () => Effect.never,
 })

@@ -1,5 +1,5 @@
-// Turns the durable events of the first-generation engine into the rows of its sessions, messages and parts, inside the
-// commit of each event. Nothing else writes those rows.
+// Turns durable session events into rows, inside the commit of each event; nothing else writes those rows. The first
+// generation's sessions, messages and parts are written here, the second generation's rows in `projections.ts`.
 import * as V1 from "@zodezidez/schema/v1/session"
 import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
 import { and, eq, sql } from "drizzle-orm"
@@ -9,6 +9,7 @@ import { makeGlobalNode } from "../effect/app-node.ts"
 import { refuse } from "../event/errors.ts"
 import * as EventV2 from "../event.ts"
 import { WorkspaceTable } from "../workspace/sql.ts"
+import * as Projections from "./projections.ts"
 import { sessionRow } from "./session-row.ts"
 import { MessageTable, PartTable, SessionTable } from "./sql.ts"
 
@@ -43,6 +44,7 @@ const prepare = (db: EffectSQLiteDatabase) => {
       })
       .where(eq(SessionTable.id, session))
       .prepare(),
+    revert: db.select({ revert: SessionTable.revert }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
     putMessage: db
       .insert(MessageTable)
       .values({ id, session_id: session, time_created: time, data })
@@ -116,11 +118,23 @@ const make = Effect.gen(function* () {
     }),
   )
 
-  yield* events.project(Updated, (event) => {
-    const { sessionID, info } = event.data
-    if (info.id !== sessionID) return foreign(event, info.id)
-    return db.update(SessionTable).set(sessionRow(info)).where(eq(SessionTable.id, sessionID))
+  /** The first generation's record has no place for the `files` of a revert, without which it can't be cleared. */
+  const keepingFiles = Effect.fnUntraced(function* ({ id, revert }: V1.SessionInfo) {
+    if (!revert) return null
+    const stored = (yield* statements.revert.get({ session: id }))?.revert
+    const isSame = stored?.messageID === revert.messageID && stored.snapshot === revert.snapshot
+    return isSame && "files" in stored ? { ...revert, files: stored.files } : revert
   })
+
+  yield* events.project(
+    Updated,
+    Effect.fnUntraced(function* (event) {
+      const { sessionID, info } = event.data
+      if (info.id !== sessionID) return yield* foreign(event, info.id)
+      const row = { ...sessionRow(info), revert: yield* keepingFiles(info) }
+      yield* db.update(SessionTable).set(row).where(eq(SessionTable.id, sessionID))
+    }),
+  )
 
   yield* events.project(Deleted, ({ data }) => db.delete(SessionTable).where(eq(SessionTable.id, data.sessionID)))
 
@@ -165,6 +179,8 @@ const make = Effect.gen(function* () {
       yield* db.delete(PartTable).where(eq(PartTable.id, id))
     }),
   )
+
+  yield* Projections.register(db, events)
 })
 
 export const layer = Layer.effectDiscard(make)

@@ -8,13 +8,16 @@ import { type WriteOptions, writeAtomic } from "./write-atomic.ts"
 
 const files = KeyedMutex.makeUnsafe()
 
+/** `withFileLock` for a path whose links are resolved already. */
+export const withRealPathLock = files.withLock
+
 /** Runs a task while no other change of the same file runs in this process, whatever path names the file. */
 export const withFileLock =
   (path: string) =>
   <A, E, R>(effect: Effect.Effect<A, E, R>) =>
     Effect.flatMap(
       Effect.promise(() => realTarget(path)),
-      (target) => files.withLock(target)(effect),
+      (target) => withRealPathLock(target)(effect),
     )
 
 /**

@@ -1,0 +1,129 @@
+// Finds the places in a file that the chunks of a patch speak of, and puts the new lines there. Models get blanks, quotes
+// and dashes wrong, so a chunk that doesn't match exactly may match more loosely.
+import * as Bom from "../util/bom.ts"
+
+export interface Chunk {
+  readonly oldLines: ReadonlyArray<string>
+  readonly newLines: ReadonlyArray<string>
+  /** A line of the file after which the old lines come. */
+  readonly changeContext?: string | undefined
+  /** The old lines are the last ones of the file. */
+  readonly endOfFile?: true | undefined
+}
+
+export interface Derived {
+  /** Without a byte-order mark. */
+  readonly content: string
+  readonly bom: boolean
+}
+
+/** Where in the lines of a file a chunk goes that only adds. */
+export type AppendAt = (lines: ReadonlyArray<string>) => number
+
+interface Replacement {
+  readonly start: number
+  readonly count: number
+  readonly lines: ReadonlyArray<string>
+}
+
+const punctuation: Readonly<Record<string, string>> = {
+  ...Object.fromEntries([..."\u2018\u2019\u201A\u201B"].map((quote) => [quote, "'"])),
+  ...Object.fromEntries([..."\u201C\u201D\u201E\u201F"].map((quote) => [quote, '"'])),
+  ...Object.fromEntries([..."\u2010\u2011\u2012\u2013\u2014\u2015"].map((dash) => [dash, "-"])),
+  "\u2026": "...",
+  "\u00A0": " ",
+}
+const normalizeUnicode = (text: string) =>
+  text.replace(/[\u2018-\u201F\u2010-\u2015\u2026\u00A0]/g, (character) => punctuation[character]!)
+
+/** How lines are compared, from strict to loose. */
+const readings: ReadonlyArray<(line: string) => string> = [
+  (line) => line,
+  (line) => line.trimEnd(),
+  (line) => line.trim(),
+  (line) => normalizeUnicode(line.trim()),
+]
+
+const seekSequence = (lines: ReadonlyArray<string>, pattern: ReadonlyArray<string>, start: number, eof = false) => {
+  const last = lines.length - pattern.length
+  if (pattern.length === 0 || last < start) return -1
+  for (const reading of readings) {
+    const wanted = pattern.map(reading)
+    const matches = (at: number) => wanted.every((line, index) => reading(lines[at + index]!) === line)
+    if (eof && matches(last)) return last
+    for (let at = start; at <= last; at++) if (matches(at)) return at
+  }
+  return -1
+}
+
+const withoutReturn = (line: string) => (line.endsWith("\r") ? line.slice(0, -1) : line)
+const withoutLast = (lines: ReadonlyArray<string>) => lines.slice(0, -1)
+
+const computeReplacements = (
+  path: string,
+  lines: ReadonlyArray<string>,
+  chunks: ReadonlyArray<Chunk>,
+  appendAt: AppendAt,
+) => {
+  const replacements: Array<Replacement> = []
+  let cursor = 0
+  for (const { oldLines, newLines, changeContext, endOfFile } of chunks) {
+    if (changeContext !== undefined) {
+      const at = seekSequence(lines, [changeContext], cursor)
+      if (at < 0) throw new Error(`Failed to find context '${changeContext}' in ${path}`)
+      cursor = at + 1
+    }
+    if (oldLines.length === 0) {
+      replacements.push({ start: appendAt(lines), count: 0, lines: newLines })
+      continue
+    }
+    let [wanted, added] = [oldLines.map(withoutReturn), newLines]
+    let start = seekSequence(lines, wanted, cursor, endOfFile)
+    if (start < 0 && wanted.at(-1) === "") {
+      wanted = withoutLast(wanted)
+      if (added.at(-1) === "") added = withoutLast(added)
+      start = seekSequence(lines, wanted, cursor, endOfFile)
+    }
+    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${oldLines.join("\n")}`)
+    replacements.push({ start, count: wanted.length, lines: added })
+    cursor = start + wanted.length
+  }
+  return replacements.toSorted((a, b) => a.start - b.start)
+}
+
+/**
+ * The text of a file after a patch. Throws when a chunk doesn't match; the path is only for the message. New lines end
+ * as those of the file do, whatever the patch has.
+ */
+export const derive = (
+  path: string,
+  chunks: ReadonlyArray<Chunk>,
+  source: string,
+  appendAt: AppendAt = (lines) => lines.length,
+): Derived => {
+  const before = Bom.split(source)
+  const lineEnd = before.text.includes("\r\n") ? "\r\n" : "\n"
+  const lines = before.text.split("\n")
+  const isTerminated = lines.at(-1) === ""
+  if (isTerminated) lines.pop()
+  const kept = lines.map((line, index) => line + (index < lines.length - 1 || isTerminated ? "\n" : lineEnd))
+
+  const replacements = computeReplacements(path, lines.map(withoutReturn), chunks, appendAt)
+  const result: Array<string> = []
+  let position = 0
+  let lastAdded = 0
+  for (const { start, count, lines: added } of replacements) {
+    for (; position < start; position++) result.push(kept[position]!)
+    for (const line of added) result.push(withoutReturn(line) + lineEnd)
+    lastAdded = added.length
+    position = Math.max(position, start + count)
+  }
+  // An empty line with which a patch ends the file stands for the final line feed. One of the file's own stays.
+  const endedBlank = lines.length > 0 && withoutReturn(lines.at(-1)!) === ""
+  const isAddedLast = position >= kept.length && lastAdded > 0
+  for (; position < kept.length; position++) result.push(kept[position]!)
+  if (!endedBlank && isAddedLast && withoutReturn(result.at(-1)?.slice(0, -1) ?? "x") === "") result.pop()
+
+  const after = Bom.split(result.join(""))
+  return { content: after.text, bom: before.bom || after.bom }
+}

@@ -1,0 +1,95 @@
+// Takes a session back to one of its messages. Staging puts the files back and can be moved or cleared; only the commit
+// deletes the later messages.
+import type { RelativePath } from "@zodezidez/schema/base"
+import type * as Revert from "@zodezidez/schema/revert"
+import { RevertEvent } from "@zodezidez/schema/session-event"
+import type * as SessionMessage from "@zodezidez/schema/session-message"
+import { and, eq, gt } from "drizzle-orm"
+import { DateTime, Effect } from "effect"
+import * as Database from "../database.ts"
+import * as Event from "../event.ts"
+import * as Snapshot from "../snapshot.ts"
+import { MessageNotFoundError } from "./errors.ts"
+import * as SessionHistory from "./history.ts"
+import type { ID, Info } from "./schema.ts"
+import { SessionMessageTable as Table } from "./sql.ts"
+
+const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Snapshot.Plan =>
+  new Map(Array.from(paths, (path) => [path, snapshot]))
+
+/** What undoes a staging. */
+const undoing = ({ snapshot, files = [] }: Partial<Revert.State> = {}): Snapshot.Plan => {
+  const paths = files.map(({ path }) => path)
+  return snapshot ? allFrom(snapshot, paths) : new Map()
+}
+
+/** Each file that a step after the boundary changed, as it was before the first such step. */
+export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
+  readonly sessionID: ID
+  readonly messageID: SessionMessage.ID
+}) {
+  const { db } = yield* Database.Service
+  const boundary = yield* SessionHistory.position(db, input.sessionID, input.messageID)
+  if (boundary === undefined) return yield* new MessageNotFoundError(input)
+  const later = and(eq(Table.type, "assistant"), gt(Table.seq, boundary))
+  const files = new Map<RelativePath, string>()
+  for (const { message } of yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))) {
+    if (message.type !== "assistant" || !message.snapshot?.start) continue
+    for (const path of message.snapshot.files ?? []) if (!files.has(path)) files.set(path, message.snapshot.start)
+  }
+  return files as Snapshot.Plan
+})
+
+export interface StageInput {
+  readonly session: Info
+  readonly messageID: SessionMessage.ID
+  /** False leaves the files as they were before any staging. */
+  readonly files?: boolean | undefined
+}
+
+export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, messageID, files = true }: StageInput) {
+  const snapshots = yield* Snapshot.Service
+  const events = yield* Event.Service
+  const planned = yield* plan({ sessionID: session.id, messageID })
+  const reverted: Snapshot.Plan = files ? planned : new Map()
+  const restored: Snapshot.Plan = new Map([...undoing(session.revert), ...reverted])
+
+  const before = yield* snapshots.capture()
+  const original = session.revert?.snapshot ?? before
+  const record = Effect.gen(function* () {
+    const paths = [...reverted.keys()]
+    // Without the files' names `clear` could not bring them back, so a diff is made even where nothing can be captured.
+    const to = paths.length > 0 ? ((yield* snapshots.capture()) ?? original) : undefined
+    const diffs = original && to ? yield* snapshots.diff({ from: original, to, paths }) : []
+    const diff = diffs.map(({ patch }) => patch).join("")
+    const revert: Revert.State = { messageID, snapshot: original, diff: diff.trim(), files: diffs }
+    yield* events.publish(RevertEvent.Staged, { sessionID: session.id, timestamp: yield* DateTime.now, revert })
+    return revert
+  })
+  if (restored.size === 0) return yield* record
+  if (!before) {
+    const message = "The current files could not be recorded, so the revert could not be undone"
+    return yield* new Snapshot.SnapshotError({ operation: "capture", message })
+  }
+
+  const putBack = Effect.catch(snapshots.restore({ files: allFrom(before, restored.keys()) }), (error) =>
+    Effect.logError("failed to put files back after a failed revert", { sessionID: session.id, error }),
+  )
+  return yield* snapshots.restore({ files: restored }).pipe(
+    Effect.andThen(record),
+    Effect.onError(() => putBack),
+  )
+}, Effect.uninterruptible)
+
+export const clear = Effect.fn("SessionRevert.clear")(function* ({ id: sessionID, revert }: Info) {
+  if (!revert) return
+  const files = undoing(revert)
+  if (files.size > 0) yield* (yield* Snapshot.Service).restore({ files })
+  yield* (yield* Event.Service).publish(RevertEvent.Cleared, { sessionID, timestamp: yield* DateTime.now })
+}, Effect.uninterruptible)
+
+export const commit = Effect.fn("SessionRevert.commit")(function* ({ id: sessionID, revert }: Info) {
+  if (!revert) return
+  const data = { sessionID, timestamp: yield* DateTime.now, messageID: revert.messageID }
+  yield* (yield* Event.Service).publish(RevertEvent.Committed, data)
+})

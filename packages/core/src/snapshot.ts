@@ -1,0 +1,146 @@
+// Records the state of a location's files as Git trees, in the repository that the first generation uses too, and brings
+// files of such states back. The project's own repository is never written.
+import { relative, resolve } from "node:path"
+import { AbsolutePath, RelativePath } from "@zodezidez/schema/base"
+import type { FileDiff } from "@zodezidez/schema/revert"
+import { Context, Effect, Layer, Schema } from "effect"
+import * as Config from "./config.ts"
+import { makeLocationNode } from "./effect/app-node.ts"
+import * as FSUtil from "./fs-util.ts"
+import { locate } from "./git/snapshot-directory.ts"
+import * as Git from "./git.ts"
+import * as Global from "./global.ts"
+import * as Location from "./location.ts"
+
+export { TreeID as ID } from "./git.ts"
+
+const Operation = Schema.Literals(["capture", "files", "diff", "preview", "restore"])
+
+export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot.Error", {
+  operation: Operation,
+  message: Schema.String,
+  cause: Schema.optional(Schema.Defect()),
+}) {}
+
+/** For each file, relative to the working tree, the snapshot whose version of it is wanted. */
+export type Plan = ReadonlyMap<RelativePath, string>
+
+interface Pair {
+  readonly from: string
+  readonly to: string
+}
+interface Lines {
+  /** Unchanged lines to show around a change. */
+  readonly context?: number | undefined
+}
+type Diffs = Effect.Effect<ReadonlyArray<FileDiff>, SnapshotError>
+
+/** Ids are taken as they were stored, and checked before Git sees them. Files that the project ignores are never listed. */
+export interface Interface {
+  /** Nothing when snapshots are off or can't be taken. */
+  readonly capture: () => Effect.Effect<Git.TreeID | undefined>
+  readonly files: (input: Pair) => Effect.Effect<ReadonlyArray<RelativePath>, SnapshotError>
+  readonly diff: (input: Pair & Lines & { readonly paths?: ReadonlyArray<RelativePath> | undefined }) => Diffs
+  /** What `restore` would change. */
+  readonly preview: (input: Lines & { readonly files: Plan }) => Diffs
+  /** A file that its snapshot doesn't have is deleted. */
+  readonly restore: (input: { readonly files: Plan }) => Effect.Effect<void, SnapshotError>
+  /** Writes every file of a snapshot. Others stay. */
+  readonly checkout: (snapshot: string) => Effect.Effect<void, SnapshotError>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/Snapshot") {}
+
+const maximumUntrackedFileBytes = 2 * 1024 * 1024
+
+const refuse = (message: string) => Effect.fail({ message })
+const failAs =
+  (operation: typeof Operation.Type) =>
+  <A>(task: Effect.Effect<A, { readonly message: string }>) =>
+    Effect.mapError(task, (cause) => new SnapshotError({ operation, message: cause.message, cause }))
+
+const checked = Schema.decodeEffect(Git.TreeID)
+
+const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
+  const git = yield* Git.Service
+  const { data } = yield* Global.Service
+  const { directory, project, vcs } = yield* Location.Service
+  const config = yield* Config.Service
+  const enabled = vcs?.type === "git" && Config.latest(yield* config.entries(), "snapshots") !== false
+
+  /** Looked for when it is first needed: most locations never take a snapshot. */
+  let source: Git.Repository | undefined
+
+  const open = Effect.gen(function* () {
+    source ??= yield* git.repo.discover(project.directory)
+    if (!source) return yield* refuse("Project is not a Git repository")
+    const worktree = AbsolutePath.make(yield* fs.resolve(source.worktree))
+    const { directory: gitDirectory, exists } = yield* locate(fs, { data, project: project.id, worktree })
+    const repository = exists
+      ? new Git.Repository({ worktree, gitDirectory, commonDirectory: gitDirectory })
+      : yield* git.repo.create({ worktree, gitDirectory, seed: source })
+    return { repository, ignores: source, maximumUntrackedFileBytes }
+  })
+
+  const compare = Effect.fnUntraced(function* ({ from, to }: Pair, only?: ReadonlyArray<RelativePath>) {
+    const { repository, ignores } = yield* open
+    const comparison = { repository, from: yield* checked(from), to: yield* checked(to) }
+    const changed = from === to ? [] : yield* git.tree.files(comparison)
+    const ignored = yield* git.index.ignored({ repository: ignores, paths: changed })
+    return { ...comparison, paths: (only ?? changed).filter((path) => !ignored.has(path)) }
+  })
+
+  const openFor = Effect.fnUntraced(function* (plan: Plan) {
+    if (!enabled) return yield* refuse("Snapshots are disabled")
+    const capture = yield* open
+    const { worktree } = capture.repository
+    const files = new Map<RelativePath, Git.TreeID>()
+    for (const [path, snapshot] of plan) {
+      if (!FSUtil.contains(worktree, resolve(worktree, path))) return yield* refuse(`Path escapes the project: ${path}`)
+      files.set(path, yield* checked(snapshot))
+    }
+    return { capture, repository: capture.repository, files }
+  })
+
+  const capture = Effect.gen(function* () {
+    const capture = yield* open
+    const [{ worktree }, own] = [capture.repository, yield* fs.resolve(directory)]
+    if (!FSUtil.contains(worktree, own)) return yield* refuse("Location is outside the project")
+    const scope = RelativePath.make(relative(worktree, own).replaceAll("\\", "/") || ".")
+    return yield* git.tree.capture({ ...capture, scopes: [scope] })
+  }).pipe(
+    failAs("capture"),
+    Effect.catchDefect(Effect.fail),
+    Effect.catch((cause) => Effect.as(Effect.logWarning("failed to capture snapshot", { cause }), undefined)),
+  )
+
+  return Service.of({
+    capture: Effect.fn("Snapshot.capture")(() => (enabled ? capture : Effect.undefined)),
+    files: Effect.fn("Snapshot.files")(function* (pair) {
+      return (yield* compare(pair)).paths
+    }, failAs("files")),
+    diff: Effect.fn("Snapshot.diff")(function* ({ paths, context, ...pair }) {
+      return yield* git.tree.diff({ ...(yield* compare(pair, paths)), context })
+    }, failAs("diff")),
+    preview: Effect.fn("Snapshot.preview")(function* ({ files: plan, context }) {
+      const { capture, repository, files } = yield* openFor(plan)
+      if (files.size === 0) return []
+      const current = yield* git.tree.capture({ ...capture, scopes: [...files.keys()] })
+      return yield* git.tree.preview({ repository, current, files, context })
+    }, failAs("preview")),
+    restore: Effect.fn("Snapshot.restore")(function* ({ files }) {
+      yield* git.tree.restore(yield* openFor(files))
+    }, failAs("restore")),
+    checkout: Effect.fn("Snapshot.checkout")(function* (snapshot) {
+      yield* git.tree.checkout({ repository: (yield* open).repository, tree: yield* checked(snapshot) })
+    }, failAs("restore")),
+  })
+})
+
+export const layer = Layer.effect(Service, make)
+export const node = makeLocationNode({
+  service: Service,
+  layer,
+  deps: [Config.node, FSUtil.node, Global.node, Git.node, Location.node],
+})

@@ -1,0 +1,71 @@
+import { existsSync } from "node:fs"
+import { it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { expect, onTestFinished, vi } from "vitest"
+import { folderWith, project, rule } from "../../testing/tools.ts"
+
+const texts = (items: ReadonlyArray<{ text: string }>) => items.map(({ text }) => text)
+
+it.live("gives the output and the exit code, and may have changed any file", () =>
+  Effect.gen(function* () {
+    const { call, settle, step, path } = yield* project({ "sub/a": "" })
+    vi.stubEnv("ZODEZIDEZ_SERVER_PASSWORD", "hush")
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const command = "cat; echo $PWD$ZODEZIDEZ_SERVER_PASSWORD >&2; exit 3"
+    const { result, output } = yield* settle("bash", { command, workdir: "sub" })
+    expect(texts(result.value as never)).toEqual([`${path("sub")}\n`, "Command exited with code 3."])
+    expect(output?.structured).toStrictEqual({ exit: 3, truncated: false })
+    expect(texts(yield* call("bash", { command: "true" }))[0]).toBe("(no output)")
+    expect(step.written()).toBeUndefined()
+
+    const flood = yield* settle("bash", { command: "yes | head -c 2000000" })
+    expect(flood.output?.structured).toEqual({ exit: 0, truncated: true })
+    expect(flood.result.value).toContain("[output capture truncated at the in-memory safety limit]")
+  }),
+)
+
+it.live("uses the configured shell", () =>
+  Effect.gen(function* () {
+    const { call } = yield* project({ "zodezidez.json": '{"shell":"/bin/bash"}' })
+    expect(texts(yield* call("bash", { command: "echo $0" }))[0]).toBe("/bin/bash\n")
+  }),
+)
+
+it.live("saves no command that would be a pattern, and runs none that is denied", () =>
+  Effect.gen(function* () {
+    const rules = [rule("deny", "bash", "touch *")]
+    const { call, requested, path } = yield* project({}, { rules, answer: "always" })
+    for (const command of ["ls", "ls", "echo *", "echo x; true", "echo ?", "echo x"]) yield* call("bash", { command })
+    expect(requested()).toEqual(["bash ls", "bash echo *", "bash echo x; true", "bash echo ?", "bash echo x"])
+    expect(yield* call("bash", { command: "touch a" })).toBe("Unable to execute command: touch a")
+    expect(existsSync(path("a"))).toBe(false)
+  }),
+)
+
+it.live("asks for a working directory outside, and only warns of arguments there", () =>
+  Effect.gen(function* () {
+    const { call, requested, path } = yield* project()
+    const outside = folderWith({ "a b/c": "" })
+    yield* call("bash", { command: "ls", workdir: outside })
+    expect(requested()).toEqual([`external_directory ${outside}/*`, "bash ls"])
+    const [, status] = texts(yield* call("bash", { command: `echo ${path("own")} "${outside}/a b/c" ${outside}/d;` }))
+    expect(status).toMatch(/^Warnings:\n- .*\n- .*\n\nCommand exited with code 0\.$/)
+    expect(status?.match(/\/.*\*/g)).toEqual([`${outside}/a b/*`, `${outside}/*`])
+    expect(yield* call("bash", { command: "ls", workdir: "missing" })).toBe("Unable to execute command: ls")
+  }),
+)
+
+it.live("stops a command at its time limit, and when the call is interrupted", () =>
+  Effect.gen(function* () {
+    const { call, settle, read } = yield* project()
+    const { result, output } = yield* settle("bash", { command: "sleep 600", timeout: 50 })
+    expect(texts(result.value as never)[1]).toBe("Command timed out before completion.")
+    expect(output?.structured).toStrictEqual({ truncated: false, timeout: true })
+    expect(yield* call("bash", { command: "true", timeout: 600_001 })).toMatch(/^Invalid tool input/)
+
+    const running = yield* Effect.forkChild(call("bash", { command: "echo $$ > pid; exec sleep 600" }))
+    yield* Effect.promise(() => expect.poll(() => read("pid")).toMatch(/\d\n/))
+    yield* Fiber.interrupt(running)
+    expect(() => process.kill(Number(read("pid")), 0)).toThrow("ESRCH")
+  }),
+)

@@ -1,0 +1,36 @@
+// Runs a handler with the services of the location in which the session of its path is stored, whatever the request names.
+import * as LocationServiceMap from "@zodezidez/core/location-service-map"
+import type { LocationServices } from "@zodezidez/core/location-services"
+import * as SessionStore from "@zodezidez/core/session/store"
+import { InvalidRequestError, SessionNotFoundError } from "@zodezidez/protocol/errors"
+import { SessionID } from "@zodezidez/schema/session-id"
+import { Effect, Layer, Schema } from "effect"
+import * as HttpRouter from "effect/http/HttpRouter"
+import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import { sessionNotFound } from "../session-errors.ts"
+
+export class SessionLocationMiddleware extends HttpApiMiddleware.Service<
+  SessionLocationMiddleware,
+  { provides: LocationServices }
+>()("@zodezidez/HttpApiSessionLocation", { error: [InvalidRequestError, SessionNotFoundError] }) {}
+
+const isSessionID = Schema.is(SessionID)
+
+export const sessionLocationLayer = Layer.effect(
+  SessionLocationMiddleware,
+  Effect.gen(function* () {
+    const locations = yield* LocationServiceMap.Service
+    const store = yield* SessionStore.Service
+
+    return SessionLocationMiddleware.of(
+      Effect.fnUntraced(function* (handle) {
+        const { sessionID } = yield* HttpRouter.params
+        if (!isSessionID(sessionID)) {
+          return yield* new InvalidRequestError({ message: "Invalid session ID", field: "sessionID" })
+        }
+        const { location } = (yield* store.get(sessionID)) ?? (yield* sessionNotFound({ sessionID }))
+        return yield* Effect.provide(handle, Layer.orDie(locations.get(location)))
+      }),
+    )
+  }),
+)

@@ -1,0 +1,40 @@
+// The failures of the session service as clients get them.
+import { randomUUID } from "node:crypto"
+import type * as Session from "@zodezidez/core/session"
+import * as Errors from "@zodezidez/protocol/errors"
+import { Effect } from "effect"
+
+interface OfSession {
+  readonly sessionID: string
+}
+
+export const sessionNotFound = ({ sessionID }: OfSession) =>
+  Effect.fail(new Errors.SessionNotFoundError({ sessionID, message: `Session not found: ${sessionID}` }))
+
+export const messageNotFound = ({ sessionID, messageID }: OfSession & { readonly messageID: string }) =>
+  Effect.fail(new Errors.MessageNotFoundError({ sessionID, messageID, message: `Message not found: ${messageID}` }))
+
+export const conflict = ({ messageID: resource }: Session.PromptConflictError) => {
+  const message = `Prompt message ID conflicts with an existing durable record: ${resource}`
+  return Effect.fail(new Errors.ConflictError({ message, resource }))
+}
+
+export const unavailable = ({ operation }: Session.OperationUnavailableError) => {
+  const message = `Session ${operation} is not available yet`
+  return Effect.fail(new Errors.ServiceUnavailableError({ message, service: `session.${operation}` }))
+}
+
+/** The details go to the log, and the client gets a reference to them. */
+export const unexpected = Effect.fnUntraced(function* (line: string, details: object) {
+  const ref = `err_${randomUUID().slice(0, 8)}`
+  yield* Effect.logError(line, { ref, ...details })
+  return yield* new Errors.UnknownError({ message: "Unexpected server error. Check server logs for details.", ref })
+})
+
+export const found = { "Session.NotFoundError": sessionNotFound }
+
+export const decoded = {
+  ...found,
+  "Session.MessageDecodeError": ({ sessionID, messageID }: Session.MessageDecodeError) =>
+    unexpected("failed to decode session message", { sessionID, messageID }),
+}

@@ -12,11 +12,10 @@ import * as SessionPrompt from "../src/session/prompt.ts"
 import * as Session from "../src/session/session.ts"
 import { chat } from "../src/testing/chat.ts"
 import { folder } from "../src/testing/folder.ts"
-import { assistantMessage, userMessage } from "../src/testing/session.ts"
+import { fillSession, LONG_SESSION } from "../src/testing/long-session.ts"
 
 const model = { providerID: "local", modelID: "m" } as V1.User["model"]
 
-const MESSAGES = 1000
 const PROMPTS = 20
 const SESSIONS = 10
 const CHUNKS = 200
@@ -52,30 +51,6 @@ const milliseconds = (from: bigint, to: bigint) => Number(to - from) / 1e6
 const summary = (values: ReadonlyArray<number>) =>
   `${median(values).toFixed(1)} ms at the median, ${most(values).toFixed(1)} ms for the slowest 5 %`
 
-/** A conversation in which the model has read many files. */
-const fill = Effect.fnUntraced(function* (sessionID: Session.SessionID) {
-  const sessions = yield* Session.Service
-  const output = "A line of a file.\n".repeat(30)
-  const time = { start: 1, end: 2 }
-  for (let n = 0; n < MESSAGES / 2; n++) {
-    const user = userMessage(sessionID, { model })
-    yield* sessions.addMessage(user, [{ type: "text", text: "Read this file and tell me what it does." }])
-    const read = {
-      status: "completed" as const,
-      input: { filePath: "/a.ts" },
-      title: "a.ts",
-      output,
-      metadata: {},
-      time,
-    }
-    yield* sessions.addMessage(assistantMessage(user, { finish: "stop", time: { created: 1, completed: 2 } }), [
-      { type: "step-start" },
-      { type: "tool", tool: "read", callID: `call_${n}`, state: read },
-      { type: "text", text: "It holds the same line over and over.", time },
-    ])
-  }
-})
-
 export const bench = async () => {
   const worker = new Worker(new URL(`data:text/javascript,${encodeURIComponent(provider)}`))
   const [url] = (await once(worker, "message")) as [string]
@@ -84,7 +59,7 @@ export const bench = async () => {
 
   const measure = chat({ url }, { directory, database: join(folder(), "bench.db"), snapshots: "real" }, ({ id, say }) =>
     Effect.gen(function* () {
-      yield* fill(id)
+      yield* fillSession(id, model)
       const waits: Array<number> = []
       for (let n = 0; n <= PROMPTS; n++) {
         // What the last turn has changed is still being summed up.
@@ -120,7 +95,7 @@ export const bench = async () => {
   const { waits, delays } = await Effect.runPromise(measure)
   await worker.terminate()
   return [
-    `prompt to request, in a session of ${MESSAGES} messages: ${summary(waits)}`,
+    `prompt to request, in a session of ${LONG_SESSION} messages: ${summary(waits)}`,
     `chunk to event, while ${SESSIONS} sessions stream ${delays.length} chunks: ${summary(delays)}`,
   ]
 }

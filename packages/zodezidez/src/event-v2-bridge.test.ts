@@ -70,7 +70,7 @@ describe("an event that is published inside an instance", () => {
           data: { ...data, timestamp: 1000 },
         }
         expect(frames).toEqual([
-          { ...place, payload: { id, type: "session.next.synthetic", properties: data } },
+          { ...place, payload: { id, type: "session.next.synthetic", properties: syncEvent.data } },
           { ...place, payload: { id, type: "sync", syncEvent } },
         ])
       }),

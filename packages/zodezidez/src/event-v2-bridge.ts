@@ -3,8 +3,10 @@
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as EventV2 from "@zodezidez/core/event"
 import { AbsolutePath } from "@zodezidez/schema/base"
+import type { Envelope } from "@zodezidez/schema/event"
 import type * as Location from "@zodezidez/schema/location"
-import { Context, Effect, Layer } from "effect"
+import * as SessionEvent from "@zodezidez/schema/session-event"
+import { Context, Effect, Layer, Schema } from "effect"
 import { GlobalBus } from "./bus/global.ts"
 import type { InstanceContext } from "./effect/instance-context.ts"
 import { InstanceRef, WorkspaceRef } from "./effect/instance-ref.ts"
@@ -16,6 +18,17 @@ const locationOf = ({ directory, worktree, project }: InstanceContext): Location
   project: { id: project.id, directory: AbsolutePath.make(worktree) },
 })
 
+/** These events hold their times as objects, which would go out as text. */
+const encoders = new Map<string, (data: unknown) => unknown>(
+  SessionEvent.Definitions.map(({ type, data }) => [type, Schema.encodeUnknownSync(data)]),
+)
+
+/** An event's data as clients get it. That of a durable event was encoded for the log already. */
+export const propertiesOf = ({ type, data }: Envelope, serialized?: EventV2.SerializedEvent) => {
+  const encode = encoders.get(type)
+  return encode ? (serialized?.data ?? encode(data)) : data
+}
+
 /** Runs in the publisher's task, so it sees the instance and the workspace that the event was published for. */
 const mirror: EventV2.Listener = (event, serialized) =>
   Effect.withFiber((fiber) => {
@@ -25,7 +38,8 @@ const mirror: EventV2.Listener = (event, serialized) =>
       project: instance?.project.id,
       workspace: fiber.getRef(WorkspaceRef) ?? event.location?.workspaceID,
     }
-    GlobalBus.emit("event", { ...frame, payload: { id: event.id, type: event.type, properties: event.data } })
+    const properties = propertiesOf(event, serialized)
+    GlobalBus.emit("event", { ...frame, payload: { id: event.id, type: event.type, properties } })
     if (serialized) GlobalBus.emit("event", { ...frame, payload: { type: "sync", syncEvent: serialized } })
     return Effect.void
   })

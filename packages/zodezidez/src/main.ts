@@ -28,7 +28,7 @@ const { listen } = await quickly(() => import("./server/server.ts"))
 
 const { url, stop } = await listen(options).catch((error) => fail(`The server can't start: ${error.cause ?? error}`))
 console.log(url.href)
-const { isLoopback } = await import("./server/middleware/foreign-pages.ts")
+const { isLoopback } = await import("./util/loopback.ts")
 if (!isLoopback(options.hostname) && !process.env.ZODEZIDEZ_SERVER_PASSWORD) {
   console.error("Set ZODEZIDEZ_SERVER_PASSWORD: without it, all who reach this address can run commands here.")
 }

@@ -15,10 +15,12 @@ import * as Auth from "../auth/index.ts"
 import * as BackgroundJob from "../background/job.ts"
 import * as Command from "../command/index.ts"
 import * as Config from "../config/config.ts"
+import * as Workspace from "../control-plane/workspace.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Format from "../format/index.ts"
 import * as Git from "../git/index.ts"
+import * as Installation from "../installation/index.ts"
 import * as LSP from "../lsp/lsp.ts"
 import * as McpAuth from "../mcp/auth.ts"
 import * as MCP from "../mcp/index.ts"
@@ -95,5 +97,7 @@ export const services = LayerNode.group([
   Project.node,
   ProjectV2.node,
   Vcs.node,
+  Workspace.node,
   Worktree.node,
+  Installation.node,
 ])

@@ -1,6 +1,6 @@
-// Finds the places in a file that the chunks of a patch speak of, and puts the new lines there. Models get blanks, quotes
-// and dashes wrong, so a chunk that doesn't match exactly may match more loosely.
-import * as Bom from "../util/bom.ts"
+// The text of a file after the chunks of a patch, and a rough diff of the two texts.
+import { type AppendAt, derive } from "@zodezidez/core/patch/derive"
+import * as Bom from "@zodezidez/core/util/bom"
 import type { UpdateFileChunk } from "./parse.ts"
 
 export interface FileUpdate {
@@ -11,72 +11,7 @@ export interface FileUpdate {
   readonly bom: boolean
 }
 
-interface Replacement {
-  readonly start: number
-  readonly count: number
-  readonly lines: ReadonlyArray<string>
-}
-
-const punctuation: Readonly<Record<string, string>> = {
-  ...Object.fromEntries([..."\u2018\u2019\u201A\u201B"].map((quote) => [quote, "'"])),
-  ...Object.fromEntries([..."\u201C\u201D\u201E\u201F"].map((quote) => [quote, '"'])),
-  ...Object.fromEntries([..."\u2010\u2011\u2012\u2013\u2014\u2015"].map((dash) => [dash, "-"])),
-  "\u2026": "...",
-  "\u00A0": " ",
-}
-const normalizeUnicode = (text: string) =>
-  text.replace(/[\u2018-\u201F\u2010-\u2015\u2026\u00A0]/g, (character) => punctuation[character]!)
-
-/** How lines are compared, from strict to loose. */
-const readings: ReadonlyArray<(line: string) => string> = [
-  (line) => line,
-  (line) => line.trimEnd(),
-  (line) => line.trim(),
-  (line) => normalizeUnicode(line.trim()),
-]
-
-const seekSequence = (lines: ReadonlyArray<string>, pattern: ReadonlyArray<string>, start: number, eof = false) => {
-  const last = lines.length - pattern.length
-  if (pattern.length === 0 || last < start) return -1
-  for (const reading of readings) {
-    const wanted = pattern.map(reading)
-    const matches = (at: number) => wanted.every((line, index) => reading(lines[at + index]!) === line)
-    if (eof && matches(last)) return last
-    for (let at = start; at <= last; at++) if (matches(at)) return at
-  }
-  return -1
-}
-
-const withoutReturn = (line: string) => (line.endsWith("\r") ? line.slice(0, -1) : line)
-const withoutLast = (lines: ReadonlyArray<string>) => lines.slice(0, -1)
-
-const computeReplacements = (path: string, lines: ReadonlyArray<string>, chunks: ReadonlyArray<UpdateFileChunk>) => {
-  const replacements: Array<Replacement> = []
-  let cursor = 0
-  for (const { old_lines, new_lines, change_context, is_end_of_file } of chunks) {
-    if (change_context !== undefined) {
-      const at = seekSequence(lines, [change_context], cursor)
-      if (at < 0) throw new Error(`Failed to find context '${change_context}' in ${path}`)
-      cursor = at + 1
-    }
-    if (old_lines.length === 0) {
-      const start = lines.at(-1) === "" ? lines.length - 1 : lines.length
-      replacements.push({ start, count: 0, lines: new_lines })
-      continue
-    }
-    let [wanted, added] = [old_lines.map(withoutReturn), new_lines]
-    let start = seekSequence(lines, wanted, cursor, is_end_of_file)
-    if (start < 0 && wanted.at(-1) === "") {
-      wanted = withoutLast(wanted)
-      if (added.at(-1) === "") added = withoutLast(added)
-      start = seekSequence(lines, wanted, cursor, is_end_of_file)
-    }
-    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
-    replacements.push({ start, count: wanted.length, lines: added })
-    cursor = start + wanted.length
-  }
-  return replacements.toSorted((a, b) => a.start - b.start)
-}
+const beforeBlankLastLine: AppendAt = (lines) => (lines.at(-1) === "" ? lines.length - 1 : lines.length)
 
 const generateUnifiedDiff = (before: string, after: string) => {
   const [old, now] = [before.split("\n"), after.split("\n")]
@@ -91,41 +26,18 @@ const generateUnifiedDiff = (before: string, after: string) => {
   return isEqual ? "" : diff
 }
 
-/**
- * The text of a file after a patch. Throws when a chunk doesn't match; the path is only for the message. New lines end
- * as those of the file do, whatever the patch has.
- */
+/** Throws when a chunk doesn't match; the path is only for the message. */
 export const deriveNewContentsFromChunks = (
   filePath: string,
   chunks: ReadonlyArray<UpdateFileChunk>,
   source: string,
 ): FileUpdate => {
-  const before = Bom.split(source)
-  const lineEnd = before.text.includes("\r\n") ? "\r\n" : "\n"
-  const lines = before.text.split("\n")
-  const isTerminated = lines.at(-1) === ""
-  if (isTerminated) lines.pop()
-  const kept = lines.map((line, index) => line + (index < lines.length - 1 || isTerminated ? "\n" : lineEnd))
-
-  const result: Array<string> = []
-  let position = 0
-  let lastAdded = 0
-  for (const { start, count, lines: added } of computeReplacements(filePath, lines.map(withoutReturn), chunks)) {
-    for (; position < start; position++) result.push(kept[position]!)
-    for (const line of added) result.push(withoutReturn(line) + lineEnd)
-    lastAdded = added.length
-    position = Math.max(position, start + count)
-  }
-  // An empty line with which a patch ends the file stands for the final line feed. One of the file's own stays.
-  const endedBlank = lines.length > 0 && withoutReturn(lines.at(-1)!) === ""
-  const isAddedLast = position >= kept.length && lastAdded > 0
-  for (; position < kept.length; position++) result.push(kept[position]!)
-  if (!endedBlank && isAddedLast && withoutReturn(result.at(-1)?.slice(0, -1) ?? "x") === "") result.pop()
-
-  const after = Bom.split(result.join(""))
-  return {
-    unified_diff: generateUnifiedDiff(before.text, after.text),
-    content: after.text,
-    bom: before.bom || after.bom,
-  }
+  const named = chunks.map((chunk) => ({
+    oldLines: chunk.old_lines,
+    newLines: chunk.new_lines,
+    changeContext: chunk.change_context,
+    endOfFile: chunk.is_end_of_file,
+  }))
+  const { content, bom } = derive(filePath, named, source, beforeBlankLastLine)
+  return { unified_diff: generateUnifiedDiff(Bom.split(source).text, content), content, bom }
 }

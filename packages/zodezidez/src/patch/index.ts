@@ -1,8 +1,8 @@
 // The patch language of models: from its text to changed files.
 import { resolve } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import * as Bom from "@zodezidez/core/util/bom"
 import { Effect } from "effect"
-import * as Bom from "../util/bom.ts"
 import { deriveNewContentsFromChunks } from "./derive.ts"
 import { type Hunk, parsePatch } from "./parse.ts"
 

@@ -3,6 +3,7 @@
 import * as HttpApi from "effect/http-api/HttpApi"
 import { ConfigApi } from "./groups/config.ts"
 import { ControlApi } from "./groups/control.ts"
+import { ControlPlaneApi } from "./groups/control-plane.ts"
 import { EventApi } from "./groups/event.ts"
 import { ExperimentalApi } from "./groups/experimental.ts"
 import { FileApi } from "./groups/file.ts"
@@ -16,8 +17,14 @@ import { ProviderApi } from "./groups/provider.ts"
 import { PtyApi, PtyConnectApi } from "./groups/pty.ts"
 import { QuestionApi } from "./groups/question.ts"
 import { SessionApi } from "./groups/session.ts"
+import { SyncApi } from "./groups/sync.ts"
+import { TuiApi } from "./groups/tui.ts"
+import { WorkspaceApi } from "./groups/workspace.ts"
 
-export const RootHttpApi = HttpApi.make("zodezidez-root").addHttpApi(ControlApi).addHttpApi(GlobalApi)
+export const RootHttpApi = HttpApi.make("zodezidez-root")
+  .addHttpApi(ControlApi)
+  .addHttpApi(ControlPlaneApi)
+  .addHttpApi(GlobalApi)
 
 export const InstanceHttpApi = HttpApi.make("zodezidez-instance")
   .addHttpApi(ConfigApi)
@@ -34,3 +41,6 @@ export const InstanceHttpApi = HttpApi.make("zodezidez-instance")
   .addHttpApi(PtyConnectApi)
   .addHttpApi(QuestionApi)
   .addHttpApi(SessionApi)
+  .addHttpApi(SyncApi)
+  .addHttpApi(TuiApi)
+  .addHttpApi(WorkspaceApi)

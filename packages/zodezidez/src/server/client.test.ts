@@ -1,9 +1,10 @@
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
+import type { Client } from "@zodezidez-ai/plugin"
 import { expect, expectTypeOf, it } from "vitest"
 import { folder } from "../testing/folder.ts"
 import { serve } from "../testing/server.ts"
-import { createZodezidezClient } from "./client.ts"
+import { createZodezidezClient, type ZodezidezClient } from "./client.ts"
 
 const { request, url } = await serve()
 
@@ -27,6 +28,10 @@ it("calls the routes of a project under their names", async () => {
   const missing = client.session.get({ path: { id: "ses_x" }, throwOnError: true })
   await expect(missing).rejects.toThrow("Session not found: ses_x")
 })
+
+// Checked by the compiler: plugins are promised no method that the client lacks.
+type Methods<T> = { [Name in keyof T]: T[Name] extends (...call: never) => unknown ? unknown : Methods<T[Name]> }
+expectTypeOf<ZodezidezClient>().toExtend<Methods<Client>>()
 
 it("does not let a plugin wait for the project that waits for the plugin", async () => {
   const directory = folder({

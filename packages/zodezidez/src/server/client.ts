@@ -7,9 +7,10 @@ import { InstanceHttpApi, RootHttpApi } from "./api.ts"
 
 const control = RootHttpApi.groups.control.endpoints
 const instance = InstanceHttpApi.groups.instance.endpoints
-const { config, event, file, mcp, provider, pty, session } = InstanceHttpApi.groups
+const { config, event, experimental, file, mcp, project, provider, pty, session, tui } = InstanceHttpApi.groups
 
 const { permissionRespond, ...sessionRoutes } = session.endpoints
+const { controlNext, controlResponse, ...tuiRoutes } = tui.endpoints
 
 const auth = {
   remove: mcp.endpoints.authRemove,
@@ -21,8 +22,10 @@ const auth = {
 
 const routes = {
   global: { event: streamOf<typeof GlobalEvent.Encoded>(RootHttpApi.groups.global.endpoints.event) },
+  project: { list: project.endpoints.list, current: project.endpoints.current },
   pty: { ...pty.endpoints, connect: InstanceHttpApi.groups["pty-connect"].endpoints.connect },
   config: config.endpoints,
+  tool: { ids: experimental.endpoints.toolIDs, list: experimental.endpoints.tool },
   instance: { dispose: instance.dispose },
   path: { get: instance.path },
   vcs: { get: instance.vcs },
@@ -45,6 +48,7 @@ const routes = {
   },
   lsp: { status: instance.lsp },
   formatter: { status: instance.formatter },
+  tui: { ...tuiRoutes, control: { next: controlNext, response: controlResponse } },
   auth,
   event: { subscribe: streamOf<typeof EventSchema.Encoded>(event.endpoints.subscribe) },
   postSessionIdPermissionsPermissionId: permissionRespond,

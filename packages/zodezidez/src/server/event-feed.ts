@@ -1,5 +1,6 @@
 // Hands events to the clients that follow them. An event is encoded once, however many streams it goes to.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import type { SerializedEvent } from "@zodezidez/core/event"
 import * as Event from "@zodezidez/schema/event"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { EventStream, encode, respond } from "@zodezidez/server/event-stream"
@@ -58,15 +59,13 @@ const make = Effect.gen(function* () {
   const about = (matches: (subject: Subject) => boolean) =>
     [...instances].flatMap(([stream, subject]) => (matches(subject) ? [stream] : []))
 
-  const onEvent = (event: Event.Envelope) => {
-    const { id, type, data } = event
-    send(
-      about((subject) => concerns(event, subject)),
-      { id, type, properties: data },
-    )
+  const onEvent = (event: Event.Envelope, serialized?: SerializedEvent) => {
+    const streams = about((subject) => concerns(event, subject))
+    if (streams.length === 0) return
+    send(streams, { id: event.id, type: event.type, properties: EventV2Bridge.propertiesOf(event, serialized) })
   }
   yield* Effect.acquireRelease(
-    events.listen((event) => Effect.sync(() => onEvent(event))),
+    events.listen((event, serialized) => Effect.sync(() => onEvent(event, serialized))),
     (remove) => remove,
   )
 

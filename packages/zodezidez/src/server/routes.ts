@@ -2,12 +2,19 @@
 // services below them.
 
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
+import * as MoveSession from "@zodezidez/core/control-plane/move-session"
 import * as Database from "@zodezidez/core/database"
+import { httpClient } from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { memoMap } from "@zodezidez/core/effect/memo-map"
 import * as Event from "@zodezidez/core/event"
 import * as LocationServiceMap from "@zodezidez/core/location-service-map"
 import * as Observability from "@zodezidez/core/observability"
+import * as PermissionSaved from "@zodezidez/core/permission/saved"
+import * as SessionV2 from "@zodezidez/core/session"
+import * as SessionExecution from "@zodezidez/core/session/execution"
+import * as SessionExecutionLocal from "@zodezidez/core/session/execution-local"
+import * as SessionStore from "@zodezidez/core/session/store"
 import * as ServerAuth from "@zodezidez/server/auth"
 import { CorsConfig, type CorsOptions, isAllowedCorsOrigin } from "@zodezidez/server/origin"
 import * as PtyTicket from "@zodezidez/server/pty-ticket"
@@ -21,10 +28,12 @@ import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { services } from "../app/services.ts"
 import { build } from "../effect/app-node-builder-v1.ts"
 import * as InstanceLocation from "../effect/instance-location.ts"
+import { isLoopback } from "../util/loopback.ts"
 import { InstanceHttpApi, RootHttpApi } from "./api.ts"
 import * as EventFeed from "./event-feed.ts"
 import { configHandlers } from "./handlers/config.ts"
 import { controlHandlers } from "./handlers/control.ts"
+import { controlPlaneHandlers } from "./handlers/control-plane.ts"
 import { eventHandlers } from "./handlers/event.ts"
 import { experimentalHandlers } from "./handlers/experimental.ts"
 import { fileHandlers } from "./handlers/file.ts"
@@ -39,14 +48,19 @@ import { ptyHandlers } from "./handlers/pty.ts"
 import { ptyConnectHandlers } from "./handlers/pty-connect.ts"
 import { questionHandlers } from "./handlers/question.ts"
 import { sessionHandlers } from "./handlers/session.ts"
+import { syncHandlers } from "./handlers/sync.ts"
+import { tuiHandlers } from "./handlers/tui.ts"
+import { workspaceHandlers } from "./handlers/workspace.ts"
 import * as Authorization from "./middleware/authorization.ts"
 import { compression } from "./middleware/compression.ts"
 import { failures } from "./middleware/failures.ts"
-import { foreignPages, isLoopback } from "./middleware/foreign-pages.ts"
+import { foreignPages } from "./middleware/foreign-pages.ts"
 import * as InstanceContext from "./middleware/instance-context.ts"
 import * as SchemaError from "./middleware/schema-error.ts"
 import * as WorkspaceRouting from "./middleware/workspace-routing.ts"
 import { PluginPtyEnvironment } from "./pty-environment.ts"
+import { uiRoute } from "./ui/route.ts"
+import { fence } from "./workspace/fence.ts"
 
 export interface Options extends CorsOptions {
   /** Where the server listens; absent for one that is called within the process. */
@@ -57,6 +71,7 @@ const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.la
   Layer.provide([
     configHandlers,
     controlHandlers,
+    controlPlaneHandlers,
     eventHandlers,
     experimentalHandlers,
     fileHandlers,
@@ -71,6 +86,9 @@ const apis = Layer.mergeAll(HttpApiBuilder.layer(RootHttpApi), HttpApiBuilder.la
     ptyHandlers,
     questionHandlers,
     sessionHandlers,
+    syncHandlers,
+    tuiHandlers,
+    workspaceHandlers,
   ]),
   Layer.provide([Authorization.layer, SchemaError.layer, WorkspaceRouting.layer, InstanceContext.layer]),
 )
@@ -99,10 +117,10 @@ const aroundPages = HttpRouter.middleware((handle) => failures(compression(handl
 
 const aroundApis = (options: Options) =>
   HttpRouter.middleware(
-    Effect.map(ServerAuth.ServerAuthConfig, (auth) => {
+    Effect.map(Effect.all([ServerAuth.ServerAuthConfig, fence]), ([auth, fenced]) => {
       const open = !ServerAuth.required(auth) && options.hostname && isLoopback(options.hostname)
       const guard = foreignPages({ cors: options.cors, loopback: open ? options.hostname : undefined })
-      return (handle) => failures(compression(guard(handle)))
+      return (handle) => failures(compression(guard(fenced(handle))))
     }),
   ).layer
 
@@ -127,7 +145,7 @@ const secretParameters = [ServerAuth.AUTH_TOKEN_QUERY, PtyTicket.PTY_CONNECT_TIC
 export const createRoutes = (options: Options = {}, replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
   Layer.mergeAll(
     Layer.provide(Layer.mergeAll(apis, locationApi), aroundApis(options)),
-    Layer.provide(documentRoute, aroundPages),
+    Layer.provide(Layer.mergeAll(documentRoute, uiRoute), aroundPages),
     cors(options),
   ).pipe(
     Layer.provide([ServerAuth.ServerAuthConfig.layer, Layer.succeed(CorsConfig, options)]),
@@ -135,13 +153,18 @@ export const createRoutes = (options: Options = {}, replacements: ReadonlyArray<
       build(
         LayerNode.group([
           services,
+          httpClient,
           Event.node,
           LocationServiceMap.node,
           InstanceLocation.node,
           EventFeed.node,
+          MoveSession.node,
           PtyTicket.node,
+          PermissionSaved.node,
+          SessionStore.node,
+          SessionV2.node,
         ]),
-        [[Database.node, sharedDatabase], ...replacements],
+        [[Database.node, sharedDatabase], [SessionExecution.node, SessionExecutionLocal.node], ...replacements],
       ),
     ),
     Layer.provide(NodeHttpServer.layerHttpServices),

@@ -9,10 +9,10 @@ import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServer from "effect/http/HttpServer"
 import { isInetAddress } from "effect/net/NetAddress"
 import * as ServerAccess from "../plugin/server-access.ts"
+import { isLoopback } from "../util/loopback.ts"
 import { createZodezidezClient } from "./client.ts"
 import { ListenerServer, serverLayer } from "./listener.ts"
 import * as MDNS from "./mdns.ts"
-import { isLoopback } from "./middleware/foreign-pages.ts"
 import { fromPlugin } from "./middleware/instance-context.ts"
 import { createRoutes } from "./routes.ts"
 
@@ -143,5 +143,5 @@ ServerAccess.register({
   headers: () => ({ ...ServerAuth.headers(), ...fromPlugin }),
   fetch: (request) => Default().app.fetch(request),
   // Plugins are written against looser types, which don't follow the routes.
-  createClient: createZodezidezClient as ServerAccess.Interface["createClient"],
+  createClient: createZodezidezClient as unknown as ServerAccess.Interface["createClient"],
 })

@@ -9,9 +9,10 @@ import { Effect, Schema } from "effect"
 import { NotFoundError } from "../storage/not-found.ts"
 import { historyStart, summaryFirst } from "./message/history.ts"
 
+export { SYNTHETIC_ATTACHMENT_PROMPT } from "../util/attachment-prompt.ts"
 export { fromError } from "./message/failure.ts"
 export { filterCompacted, latest } from "./message/history.ts"
-export { SYNTHETIC_ATTACHMENT_PROMPT, toModelMessages, toModelMessagesEffect } from "./message/model-messages.ts"
+export { toModelMessages, toModelMessagesEffect } from "./message/model-messages.ts"
 
 const { MessageUpdated, MessageRemoved, PartUpdated, PartDelta, PartRemoved } = V1.Event
 export const Event = { Updated: MessageUpdated, Removed: MessageRemoved, PartUpdated, PartDelta, PartRemoved }

@@ -1,9 +1,10 @@
 // Decides which failures of a model call are worth another attempt, and when it is made. There is no limit on the number
 // of attempts: the user sees what is being waited for and can stop it.
+
+import * as Address from "@zodezidez/core/provider/addresses"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Cause, Duration, Effect, Schedule } from "effect"
-import * as Address from "../provider/addresses.ts"
 import { json } from "../provider/error.ts"
 import type * as SessionStatus from "./status.ts"
 

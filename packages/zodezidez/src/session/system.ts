@@ -2,6 +2,7 @@
 // at every step, so each tells how things are at that moment.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Reference from "@zodezidez/core/reference"
+import * as ReferenceGuidance from "@zodezidez/core/system-context/reference-guidance"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer } from "effect"
 import * as InstanceLocation from "../effect/instance-location.ts"
@@ -34,21 +35,8 @@ const serverBlock = ({ name, instructions }: MCP.Instructions) => [
 ]
 
 const referenceBlocks = (references: ReadonlyArray<Reference.Info>) => {
-  const described = references.filter(({ description }) => description).sort((a, b) => a.name.localeCompare(b.name))
-  if (described.length === 0) return []
-  const lines = [
-    "Project references provide additional directories that can be accessed when relevant.",
-    "<available_references>",
-    ...described.flatMap(({ name, path, description }) => [
-      "  <reference>",
-      `    <name>${name}</name>`,
-      `    <path>${path}</path>`,
-      `    <description>${description}</description>`,
-      "  </reference>",
-    ]),
-    "</available_references>",
-  ]
-  return [lines.join("\n")]
+  const described = ReferenceGuidance.described(references)
+  return described.length === 0 ? [] : [ReferenceGuidance.render(described)]
 }
 
 const make = Effect.gen(function* () {

@@ -2,10 +2,9 @@
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
-import { TodoTable } from "@zodezidez/core/session/sql"
+import * as TodoRows from "@zodezidez/core/session/todo-rows"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import { Event, type Todo } from "@zodezidez/schema/session-todo"
-import { asc, eq } from "drizzle-orm"
 import { Context, Effect, Layer } from "effect"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 
@@ -28,25 +27,11 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     update: Effect.fn("Todo.update")(function* ({ sessionID, todos }) {
-      const rows = todos.map((todo, position) => ({ session_id: sessionID, ...todo, position }))
-      yield* db.transaction((tx) =>
-        Effect.gen(function* () {
-          yield* tx.delete(TodoTable).where(eq(TodoTable.session_id, sessionID))
-          if (rows.length > 0) yield* tx.insert(TodoTable).values(rows)
-        }),
-      )
+      yield* TodoRows.replace(db, sessionID, todos)
       yield* events.publish(Event.Updated, { sessionID, todos })
     }, Effect.orDie),
 
-    get: Effect.fn("Todo.get")(
-      (sessionID) =>
-        db
-          .select({ content: TodoTable.content, status: TodoTable.status, priority: TodoTable.priority })
-          .from(TodoTable)
-          .where(eq(TodoTable.session_id, sessionID))
-          .orderBy(asc(TodoTable.position)),
-      Effect.orDie,
-    ),
+    get: Effect.fn("Todo.get")((sessionID) => TodoRows.read(db, sessionID), Effect.orDie),
   })
 })
 

@@ -1,6 +1,5 @@
 // The tools that the model may call in one step: those of the registry and those of MCP servers, each wrapped in what
 // every call needs.
-import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import type { JsonSchema } from "@zodezidez/llm/schema/ids"
 import { isRecord } from "@zodezidez/llm/utils/record"
@@ -18,6 +17,7 @@ import * as Plugin from "../plugin/index.ts"
 import type * as Provider from "../provider/provider.ts"
 import * as ProviderTransform from "../provider/transform.ts"
 import * as ToolJsonSchema from "../tool/json-schema.ts"
+import { callMcpTool } from "../tool/mcp-call.ts"
 import type { PromptOps } from "../tool/prompt-ops.ts"
 import * as ToolRegistry from "../tool/registry.ts"
 import type { ToolContext } from "../tool/tool.ts"
@@ -74,7 +74,7 @@ const make = Effect.gen(function* () {
     const { id: sessionID, permission = [] } = session
     const { id: messageID } = processor.message
     const ids = { sessionID, messageID }
-    const { asSchema, jsonSchema, tool } = yield* Effect.promise(() => import("ai"))
+    const { jsonSchema, tool } = yield* Effect.promise(() => import("ai"))
     const bridge = yield* EffectBridge.make()
     const truncate = (text: string) => truncation.output(text, {}, agent)
 
@@ -162,39 +162,18 @@ const make = Effect.gen(function* () {
       }
     }
 
-    // With code mode the model calls the tools of MCP servers from within programs.
-    if (flags.experimentalCodeMode && listed.some(({ id }) => id === "execute")) return tools
+    // With code mode the model calls the tools of MCP servers from within scripts.
+    if (flags.experimentalCodeMode) return tools
 
-    for (const [key, { def, client, timeout }] of Object.entries(yield* mcp.tools())) {
-      const converted = yield* McpCatalog.convertTool(def, client, timeout)
-      const { execute, description = "" } = converted
-      if (!execute) continue
-      const schema = yield* Effect.promise(async () => asSchema(converted.inputSchema).jsonSchema)
+    for (const [key, entry] of Object.entries(yield* mcp.tools())) {
       add(
         key,
-        description,
-        { properties: {}, ...schema },
-        Effect.fnUntraced(function* ({ args, context, before, after }) {
-          yield* before
+        entry.def.description ?? "",
+        McpCatalog.modelSchema(entry.def),
+        Effect.fnUntraced(function* ({ args, context }) {
           yield* processor.willChange("any")
-          const attributes = {
-            "tool.name": key,
-            "tool.call_id": context.callID,
-            "session.id": sessionID,
-            "message.id": messageID,
-          }
-          const result = yield* context.ask({ permission: key, metadata: {}, patterns: ["*"], always: ["*"] }).pipe(
-            Effect.andThen(
-              Effect.tryPromise({
-                try: async () =>
-                  execute(args, { toolCallId: context.callID!, messages: [], abortSignal: context.abort }),
-                catch: McpCatalog.toError,
-              }),
-            ),
-            Effect.withSpan("Tool.execute", { attributes }),
-          )
-          yield* after(result)
-          const { content, metadata } = result as CallToolResult
+          const call = { plugin, key, tool: entry, args, callID: context.callID!, context }
+          const { content, metadata } = yield* callMcpTool({ ...call, present: McpCatalog.toModelResult })
           const { texts, attachments } = fromToolResult(content)
           const { content: output, ...spill } = yield* truncate(texts.join("\n\n"))
           return placeFiles(

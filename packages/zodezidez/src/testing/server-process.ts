@@ -38,8 +38,9 @@ export const project = ({ url }: Pick<ModelServer.ModelServer, "url">, files: Fi
   return directory
 }
 
-export const startServer = async (environment: NodeJS.ProcessEnv = {}) => {
+export const startServer = async (environment: NodeJS.ProcessEnv = {}, cwd?: string) => {
   const child = spawn(process.execPath, [join(import.meta.dirname, "../main.ts")], {
+    cwd,
     env: { ...process.env, ...environment },
     stdio: ["ignore", "pipe", "inherit"],
   })

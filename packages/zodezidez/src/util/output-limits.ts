@@ -2,9 +2,9 @@
 // server's own, so that agents can name the folder in their rules.
 import { join } from "node:path"
 import * as Global from "@zodezidez/core/global"
+import { MANAGED_DIRECTORY } from "@zodezidez/core/tool/saved-outputs"
 
-export const MAX_LINES = 2000
-export const MAX_BYTES = 50 * 1024
+export { MAX_BYTES, MAX_LINES } from "@zodezidez/core/tool/saved-outputs"
 
-export const DIR = join(Global.Path.data, "tool-output")
+export const DIR = join(Global.Path.data, MANAGED_DIRECTORY)
 export const GLOB = join(DIR, "*")

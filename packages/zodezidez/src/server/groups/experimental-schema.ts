@@ -1,9 +1,10 @@
 // What the experimental routes take and answer, beside the records of the services.
+
+import { AccountID, OrgID } from "@zodezidez/core/account/schema"
 import { NonNegativeInt, optional } from "@zodezidez/schema/base"
 import * as ModelV2 from "@zodezidez/schema/model"
 import * as ProviderV2 from "@zodezidez/schema/provider"
 import { Schema } from "effect"
-import { AccountID, OrgID } from "../../account/schema.ts"
 import { routing } from "../declaration.ts"
 
 const text = Schema.String

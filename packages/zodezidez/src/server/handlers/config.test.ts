@@ -76,16 +76,6 @@ it("disposes all instances when the user's own settings change, and only then", 
   await waitFor(() => expect(heard()).toEqual(["server.instance.disposed", "global.disposed"]))
 })
 
-it.each([
-  [undefined, "Unknown installation method"],
-  [{ target: "2.0.0" }, "Unknown installation method"],
-  [{ target: 5 }, "Invalid request body"],
-  ["no JSON", "Invalid request body"],
-])("cannot upgrade itself: %j", async (sent, error) => {
-  const { status, body } = await client("/")("POST", "/global/upgrade", sent)
-  expect([status, body]).toEqual([400, { success: false, error }])
-})
-
 it("writes a client's lines to the log", async () => {
   const call = client("/")
   const line = { service: "app", level: "warn", message: "the window is gone", extra: { a: 1 } }

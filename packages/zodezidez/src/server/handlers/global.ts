@@ -1,20 +1,13 @@
 import { InstallationVersion } from "@zodezidez/core/installation/version"
-import { Effect, Option, Schema } from "effect"
-import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Config from "../../config/config.ts"
+import * as Installation from "../../installation/index.ts"
 import * as InstanceStore from "../../project/instance-store.ts"
 import { disposeAllInstancesAndEmitGlobalDisposed } from "../disposal.ts"
 import * as EventFeed from "../event-feed.ts"
-import { GlobalApi, GlobalUpgradeInput, type GlobalUpgradeResult } from "../groups/global.ts"
-
-const decodeUpgrade = Schema.decodeOption(Schema.fromJsonString(GlobalUpgradeInput))
-
-/** No installer has brought this server here, so there is none to ask for another version. */
-const upgrade = (body: string): GlobalUpgradeResult => {
-  const isValid = Option.isSome(decodeUpgrade(body || "{}"))
-  return { success: false, error: isValid ? "Unknown installation method" : "Invalid request body" }
-}
+import { GlobalApi } from "../groups/global.ts"
+import { upgrade } from "./upgrade.ts"
 
 export const globalHandlers = HttpApiBuilder.group(
   GlobalApi,
@@ -22,6 +15,7 @@ export const globalHandlers = HttpApiBuilder.group(
   Effect.fnUntraced(function* (handlers) {
     const config = yield* Config.Service
     const feed = yield* EventFeed.Service
+    const installation = yield* Installation.Service
     const instances = yield* InstanceStore.Service
     const scope = yield* Effect.scope
     return handlers
@@ -48,7 +42,7 @@ export const globalHandlers = HttpApiBuilder.group(
       .handleRaw(
         "upgrade",
         Effect.fn("GlobalHttpApi.upgradeRaw")(function* ({ request }) {
-          return HttpServerResponse.jsonUnsafe(upgrade(yield* Effect.orDie(request.text)), { status: 400 })
+          return yield* upgrade(installation, yield* Effect.orDie(request.text))
         }),
       )
   }),

@@ -3,11 +3,11 @@ import type { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Option } from "effect"
 import { type HttpServerRequest, toURL } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
-import * as Abandoned from "../../session/abandoned.ts"
 import * as MessageV2 from "../../session/message-v2.ts"
 import * as Session from "../../session/session.ts"
 import { badRequest } from "../errors.ts"
 import type { MessagesQuery } from "../groups/session-input.ts"
+import { view } from "./session-view.ts"
 
 type Range = Pick<typeof MessagesQuery.Type, "limit" | "before">
 
@@ -37,7 +37,7 @@ export const answerMessages = Effect.fnUntraced(function* (
   const { limit, before } = range
   const sessions = yield* Session.Service
   const all = Effect.map(sessions.messages({ sessionID }), (items): MessageV2.Page => ({ items, more: false }))
-  const { items, cursor } = yield* Abandoned.view(sessionID, limit ? MessageV2.page({ sessionID, limit, before }) : all)
+  const { items, cursor } = yield* view(sessionID, limit ? MessageV2.page({ sessionID, limit, before }) : all)
   // They go out as they are stored: one old record that no longer fits its schema would hide the whole chat.
   return HttpServerResponse.jsonUnsafe(items, { headers: limit && cursor ? nextPage(request, limit, cursor) : {} })
 })

@@ -6,9 +6,10 @@ import { Context, Effect, Stream } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Command from "../../command/index.ts"
+import * as Workspace from "../../control-plane/workspace.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as Permission from "../../permission/index.ts"
-import * as Abandoned from "../../session/abandoned.ts"
+import * as InstanceStore from "../../project/instance-store.ts"
 import * as MessageV2 from "../../session/message-v2.ts"
 import * as SessionPrompt from "../../session/prompt.ts"
 import * as SessionRevert from "../../session/revert.ts"
@@ -27,6 +28,7 @@ import { unknownWorkspace } from "../middleware/workspace-routing.ts"
 import { optionalBody } from "./optional-body.ts"
 import { permissionNotFound } from "./permission.ts"
 import { answerMessages } from "./session-messages.ts"
+import { view } from "./session-view.ts"
 import { makeBackground, makeSummarize } from "./session-work.ts"
 
 type Group = (typeof SessionApi)["groups"]["session"]
@@ -54,13 +56,15 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
   const statuses = yield* SessionStatus.Service
   const summaries = yield* SessionSummary.Service
   const todos = yield* Todo.Service
+  const workspaces = yield* Workspace.Service
   const inBackground = yield* makeBackground
   const summarize = yield* makeSummarize
-  const store = Context.pick(
-    Database.Service,
-    Session.Service,
-    SessionRunState.Service,
-  )(yield* Effect.context<Database.Service | Session.Service | SessionRunState.Service>())
+  const store = Context.make(Database.Service, yield* Database.Service).pipe(
+    Context.add(InstanceStore.Service, yield* InstanceStore.Service),
+    Context.add(Session.Service, sessions),
+    Context.add(SessionRunState.Service, runs),
+    Context.add(Workspace.Service, workspaces),
+  )
 
   const requireSession = Effect.fn("SessionHttpApi.requireSession")((id: SessionID) =>
     Effect.catchTag(sessions.get(id), "NotFoundError", notFound),
@@ -96,7 +100,7 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       message: Effect.fn("SessionHttpApi.message")(
         function* ({ params }) {
           const read = Effect.map(MessageV2.get(params), (message) => ({ items: [message] }))
-          const { items } = yield* Abandoned.view(params.sessionID, read)
+          const { items } = yield* view(params.sessionID, read)
           return items[0]!
         },
         Effect.catchTag("NotFoundError", notFound),
@@ -198,7 +202,8 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       Effect.fn("SessionHttpApi.createRaw")(function* ({ request }) {
         const input = yield* createInput(request)
         // Nobody could open or delete a session of a workspace that this server does not have.
-        if (input?.workspaceID && !Flag.ZODEZIDEZ_WORKSPACE_ID) return unknownWorkspace(input.workspaceID)
+        const id = input?.workspaceID
+        if (id && !Flag.ZODEZIDEZ_WORKSPACE_ID && !(yield* workspaces.get(id))) return unknownWorkspace(id)
         return yield* Effect.withSpan(sessions.create(input), "SessionHttpApi.create")
       }),
     )

@@ -17,9 +17,6 @@ export interface Rules extends CorsOptions {
 
 const localHosts = ["localhost", "127.0.0.1", "[::1]"]
 
-export const isLoopback = (hostname: string) =>
-  hostname === "localhost" || hostname === "::1" || /^127(\.\d+){3}$/.test(hostname)
-
 /** Why a request is refused; nothing for one that may go on. */
 export const refusal = ({ origin, host, "sec-fetch-site": site }: Headers, rules: Rules) => {
   if (!isAllowedRequestOrigin(origin, host, rules)) return `The server does not accept requests from ${origin}`

@@ -7,6 +7,7 @@ import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import { expect, it } from "vitest"
+import * as Workspace from "../../control-plane/workspace.ts"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as InstanceStore from "../../project/instance-store.ts"
@@ -34,6 +35,7 @@ const handlers = HttpApiBuilder.group(Api, "where", (group) =>
 const rows: Readonly<Record<string, object>> = {
   ses_1: { directory: "/of/session" },
   ses_moved: { directory: "/of/session", workspaceID: "wrk_1" },
+  ses_local: { directory: "/of/session", workspaceID: "wrk_local" },
 }
 const sessions = Layer.mock(Session.Service, {
   get: (id) => {
@@ -41,6 +43,11 @@ const sessions = Layer.mock(Session.Service, {
     const row = rows[id]
     return row ? Effect.succeed(row as Session.Info) : Effect.fail(new NotFoundError({ message: id }))
   },
+})
+
+const workspaces = Layer.mock(Workspace.Service, {
+  get: (id) => Effect.succeed(id === "wrk_local" ? ({ id } as Workspace.Info) : undefined),
+  target: () => Effect.succeed({ type: "local", directory: "/of/workspace" }),
 })
 
 const booted: Array<string> = []
@@ -58,7 +65,7 @@ const { handler } = HttpRouter.toWebHandler(
   HttpApiBuilder.layer(Api).pipe(
     Layer.provide(handlers),
     Layer.provide([Authorization.layer, SchemaError.layer, WorkspaceRouting.layer, InstanceContextMiddleware.layer]),
-    Layer.provide([sessions, store, ServerAuth.ServerAuthConfig.layer, HttpServer.layerServices]),
+    Layer.provide([sessions, workspaces, store, ServerAuth.ServerAuthConfig.layer, HttpServer.layerServices]),
   ),
   { disableLogger: true },
 )
@@ -79,6 +86,8 @@ it.each([
   ["/session/ses_1/message?directory=/query", undefined, "/of/session"],
   ["//session/ses%5F1/message", undefined, "/of/session"],
   ["/session/ses_gone/message?directory=/query", undefined, "/query"],
+  ["/where?workspace=wrk_local&directory=/query", undefined, "/of/workspace"],
+  ["/session/ses_local/message?workspace=wrk_1", undefined, "/of/session"],
 ])("%s with the header %s is served in %s", async (path, header, directory) => {
   expect(await (await get(path, header)).json()).toBe(directory)
   expect(booted.splice(0)).toEqual([directory])

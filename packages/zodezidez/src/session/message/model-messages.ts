@@ -3,10 +3,8 @@ import type * as V1 from "@zodezidez/schema/v1/session"
 import type { ModelMessage, ToolSet, UIMessage } from "ai"
 import { Effect } from "effect"
 import type * as Provider from "../../provider/provider.ts"
+import { SYNTHETIC_ATTACHMENT_PROMPT } from "../../util/attachment-prompt.ts"
 import { isMedia } from "../../util/media.ts"
-
-/** Tells a user message that carries what a tool has attached. */
-export const SYNTHETIC_ATTACHMENT_PROMPT = "Attached media from tool result:"
 
 type Entry = Omit<UIMessage, "id">
 type EntryPart = Entry["parts"][number]

@@ -3,6 +3,7 @@ import { mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import * as Browser from "@zodezidez/core/oauth/browser"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
 import { Effect, Layer } from "effect"
 import * as Config from "../../config/config.ts"
@@ -10,7 +11,6 @@ import { InstanceRef } from "../../effect/instance-ref.ts"
 import { disposeInstance } from "../../effect/instance-registry.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as McpAuth from "../../mcp/auth.ts"
-import * as McpBrowser from "../../mcp/browser.ts"
 import * as MCP from "../../mcp/index.ts"
 
 export const stdioServer = {
@@ -29,13 +29,13 @@ const events = Layer.mock(EventV2Bridge.Service, {
 })
 
 /** The service as every project of a process shares it. */
-export const server = (openBrowser: McpBrowser.Interface["open"] = () => Effect.void) =>
+export const server = (openBrowser: Browser.Interface["open"] = () => Effect.void) =>
   Layer.fresh(MCP.layer).pipe(
     Layer.provide([
       Layer.mock(Config.Service, {
         get: () => Effect.map(currentDirectory, (directory) => configs.get(directory) ?? {}),
       }),
-      Layer.succeed(McpBrowser.Service, McpBrowser.Service.of({ open: openBrowser })),
+      Layer.succeed(Browser.Service, Browser.Service.of({ open: openBrowser })),
       events,
     ]),
     Layer.provideMerge(LayerNode.compile(McpAuth.node)),

@@ -1,0 +1,11 @@
+// Where versions and the install script are published. Each address is a setting.
+
+const setting = (name: string) => process.env[name]?.replace(/\/+$/, "") || undefined
+
+export const hosts = () => ({
+  /** We have no such host by default yet. */
+  install: setting("ZODEZIDEZ_INSTALL_URL"),
+  brew: setting("ZODEZIDEZ_BREW_URL") ?? "https://formulae.brew.sh",
+  choco: setting("ZODEZIDEZ_CHOCO_URL") ?? "https://community.chocolatey.org",
+  scoop: setting("ZODEZIDEZ_SCOOP_URL") ?? "https://raw.githubusercontent.com",
+})

@@ -1,0 +1,40 @@
+// Brings the generated API document into the shape that clients of the first generation were made from: flat names,
+// optional fields without null, one form of errors, and streams that name their events.
+import { Record } from "effect"
+import { normalizeComponentNames } from "./component-names.ts"
+import { addLegacyErrorSchemas, applyLegacySchemaOverrides, normalizeComponentDescriptions } from "./components.ts"
+import { type Components, referencesIn, referredName, stripOptionalNull } from "./json-schema.ts"
+import { normalizeOperation, type Operation } from "./operation.ts"
+
+const methods = ["get", "post", "put", "delete", "patch"] as const
+
+interface Document {
+  paths: Record<string, Partial<Record<(typeof methods)[number], Operation>>>
+  components: { schemas: Components; securitySchemes?: unknown }
+}
+
+/** The errors of the HTTP layer itself, which may have lost their last use. */
+const builtInErrors = ["UnauthorizedError", "effect_HttpApiError_BadRequest", "effect_HttpApiError_NotFound"]
+
+const deleteUnusedLegacyErrorComponents = ({ paths, components }: Document) => {
+  const used = new Set(referencesIn(paths).map(referredName))
+  for (const name of builtInErrors) if (!used.has(name)) delete components.schemas[name]
+}
+
+export const matchLegacyOpenApi = (generated: object) => {
+  // Through text, since the generator uses one object in several places, and these are changed one by one.
+  const document: Document = JSON.parse(JSON.stringify(generated))
+  const components = Record.map(document.components.schemas, stripOptionalNull)
+  document.components.schemas = components
+  delete document.components.securitySchemes
+
+  normalizeComponentNames(document, components)
+  applyLegacySchemaOverrides(components)
+  normalizeComponentDescriptions(components)
+  addLegacyErrorSchemas(components)
+  for (const [path, item] of Object.entries(document.paths)) {
+    for (const method of methods) if (item[method]) normalizeOperation(method, path, item[method], components)
+  }
+  deleteUnusedLegacyErrorComponents(document)
+  return document
+}

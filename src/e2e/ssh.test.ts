@@ -309,9 +309,9 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     const workspace = await connect(`${link}/`)
     await events.subscribe(workspace)
     const { sessionID } = await converse(workspace)
-    await running.bridge.getChatOverview()
-    await events.until("session-overview-changed", { workspace })
-    expect((await running.bridge.getChatOverview()).chats).toMatchObject([{ sessionID, workspace }])
+    // A look answers what is known and loads the host's chats in the background.
+    const chats = async () => (await running.bridge.getChatOverview()).chats
+    await expect.poll(chats).toMatchObject([{ sessionID, workspace }])
     expect(await running.bridge.listChats(workspace)).toMatchObject([{ sessionID }])
   })
 

@@ -73,7 +73,7 @@ test("a mode is stored, offered by the chat and obeyed, until it is deleted", as
   const id = "proverka-izmeneniy"
   const stored = { name: "Проверка изменений", prompt: "Ищи ошибки в каждой строке" }
   const selector = chat.composer.getByRole("button", { name: "Агент:" })
-  const offer = chat.page.locator(".dropdown-menu").getByText(/proverka-izmeneniy|Проверка изменений/)
+  const offer = chat.page.locator(".dropdown-menu").getByText(stored.name)
 
   await openSettings(it.app, "Режимы Вельто")
   await row("Ревью").waitFor()

@@ -134,10 +134,12 @@ describe.skipIf(!hasSshd)("an SSH project through its screens", () => {
     await it.app.page.getByRole("img", { name: "Подключён" }).waitFor()
   })
 
-  test("a removed connection is gone from the store", async () => {
+  test("a removed connection is gone from the store and from the sidebar", async () => {
     await button("Удалить SSH-подключение к shop").click()
     await button("Удалить подключение").click()
     await it.app.page.getByText("Удалённые проекты ещё не подключены.").waitFor()
     expect(await it.bridge.listSshWorkspaces()).toEqual([])
+    await closeSettings(it.app)
+    await sidebarOf(it.app).getByText("Проектов нет").waitFor()
   })
 })

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { chatKey, sameWorkspace, withSessionRef } from "./workspace.ts"
+import { chatKey, sameWorkspace, withWorkspaceRef } from "./workspace.ts"
 
 const local = (directory: string) => ({ kind: "local", directory }) as const
 
@@ -16,7 +16,7 @@ test("a project is its kind and its text, as it stands", () => {
 
 test("a request keeps its own fields and loses those of the page's project object", () => {
   const workspace = { kind: "ssh", workspaceID: "w", directory: "/srv", pinned: true } as const
-  expect(withSessionRef({ workspace, sessionID: "s", requestID: "q" })).toStrictEqual({
+  expect(withWorkspaceRef({ workspace, sessionID: "s", requestID: "q" })).toStrictEqual({
     workspace: { kind: "ssh", workspaceID: "w" },
     sessionID: "s",
     requestID: "q",

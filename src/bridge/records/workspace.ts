@@ -49,5 +49,3 @@ export const toSessionRef = (chat: SessionRef): SessionRef => ({
 export const withWorkspaceRef = <Request extends WorkspaceRequest>(
   request: Request,
 ): Omit<Request, "workspace"> & WorkspaceRequest => ({ ...request, workspace: toBridgeWorkspace(request.workspace) })
-
-export const withSessionRef = <Request extends SessionRef>(request: Request) => withWorkspaceRef(request)

@@ -2,7 +2,7 @@
 import type { App } from "./app.ts"
 import { enterWindow, runCommand } from "./window.ts"
 
-export const sectionList = ({ page }: App) => page.getByRole("navigation", { name: "Разделы настроек" })
+const sectionList = ({ page }: App) => page.getByRole("navigation", { name: "Разделы настроек" })
 
 /** The list's entry of a section, by its label, such as "Выполнение". */
 export const sectionEntry = (app: App, label: string) =>

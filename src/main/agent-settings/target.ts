@@ -73,7 +73,7 @@ export async function disposeConfig({ server, scope, directory, writeDiagnostic 
 }
 
 /** The leaves of a patch. A list is one leaf. */
-export const configEntries = (value: unknown, keys: Keys = []): ConfigEdit[] =>
+const configEntries = (value: unknown, keys: Keys = []): ConfigEdit[] =>
   isPlainObject(value)
     ? Object.entries(value).flatMap(([key, inner]) => configEntries(inner, [...keys, key]))
     : [{ keys, value }]

@@ -1,5 +1,5 @@
 // The handlers of every area of the bridge, each given the services that it names.
-import type { Handlers } from "../ipc/handler.ts"
+import { coveringEveryChannel } from "../ipc/handler.ts"
 import { accountHandlers } from "../ipc/handlers/account.ts"
 import { agentHandlers } from "../ipc/handlers/agent.ts"
 import { agentSettingsHandlers } from "../ipc/handlers/agent-settings.ts"
@@ -17,20 +17,21 @@ import { terminalHandlers } from "../ipc/handlers/terminals.ts"
 import { worktreeHandlers } from "../ipc/handlers/worktrees.ts"
 import type { Services } from "./services.ts"
 
-export const createHandlers = (services: Services): Handlers[] => [
-  accountHandlers(services),
-  agentHandlers(services),
-  agentSettingsHandlers(services),
-  appHandlers(services),
-  browserHandlers(services),
-  chatHandlers(services),
-  fileHandlers(services),
-  gitHandlers(services),
-  gitHubHandlers(services),
-  runHandlers(services),
-  serverHandlers(services),
-  skillHandlers(services),
-  sshHandlers(services),
-  terminalHandlers(services),
-  worktreeHandlers(services),
-]
+export const createHandlers = (services: Services) =>
+  coveringEveryChannel([
+    accountHandlers(services),
+    agentHandlers(services),
+    agentSettingsHandlers(services),
+    appHandlers(services),
+    browserHandlers(services),
+    chatHandlers(services),
+    fileHandlers(services),
+    gitHandlers(services),
+    gitHubHandlers(services),
+    runHandlers(services),
+    serverHandlers(services),
+    skillHandlers(services),
+    sshHandlers(services),
+    terminalHandlers(services),
+    worktreeHandlers(services),
+  ])

@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from "node:fs"
 import { homedir } from "node:os"
 import { isAbsolute, join, posix, win32 } from "node:path"
 
-export function appDataDirectory(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: string): string {
+function appDataDirectory(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: string): string {
   if (platform === "win32") return env.APPDATA || win32.join(home, "AppData", "Roaming")
   if (platform === "darwin") return posix.join(home, "Library", "Application Support")
   return env.XDG_CONFIG_HOME?.startsWith("/") ? env.XDG_CONFIG_HOME : posix.join(home, ".config")

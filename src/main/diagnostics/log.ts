@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { type DiagnosticLevel, diagnosticRecord, type WriteDiagnostic } from "./record.ts"
 
 export const MAX_LOG_BYTES = 5 * 1024 * 1024
-export const MAX_LOG_FILES = 10
+const MAX_LOG_FILES = 10
 
 export interface Diagnostics {
   /** Before the log is started, and when it could not be, records reach the console only. */

@@ -43,7 +43,7 @@ export async function pullGitChanges(repository: Repository) {
 }
 
 /** The remote that the branch tracks, else "origin"; nothing when neither has an address. */
-export async function pushRemote(repository: Repository, branch: string) {
+async function pushRemote(repository: Repository, branch: string) {
   for (const name of [await gitTrackingRemote(repository, branch), "origin"]) {
     const url = name && (await gitRemoteURL(repository, name))
     if (url) return { name, url }

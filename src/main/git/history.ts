@@ -10,7 +10,7 @@ import { currentBranch, upstreamBranch } from "./branches.ts"
 import { patchLines, patchStatus } from "./patch.ts"
 import type { Repository } from "./repository.ts"
 
-export const GIT_COMMIT_PAGE_SIZE = 100
+const GIT_COMMIT_PAGE_SIZE = 100
 
 const COMMIT_MARK = "\x1e"
 export const LOG = [

@@ -8,7 +8,7 @@ import { gitStatus } from "./status.ts"
 export const UNREADABLE_VERSION = "Не удалось прочитать версию файла"
 
 /** Only little-endian text behind its byte order mark. */
-export function decodeGitUtf16Preview(bytes: Buffer): string | undefined {
+function decodeGitUtf16Preview(bytes: Buffer): string | undefined {
   if (bytes[0] !== 0xff || bytes[1] !== 0xfe || bytes.length % 2 !== 0) return undefined
   const text = bytes.toString("utf16le", 2)
   return text.isWellFormed() ? text : undefined

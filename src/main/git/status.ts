@@ -14,7 +14,7 @@ export interface LineCounts {
   readonly deletions: number
 }
 
-export function gitReviewStatusEntries(porcelain: string): GitStatusEntry[] {
+function gitReviewStatusEntries(porcelain: string): GitStatusEntry[] {
   const entries: GitStatusEntry[] = []
   const records = porcelain.split("\0").values()
   for (const record of records) {

@@ -9,7 +9,7 @@ export type Worktree = Omit<GitWorktree, "workspace">
 
 const worktreeName = (directory: string) => directory.split(/[\\/]/).findLast(Boolean) ?? "Рабочая папка"
 
-export const parseGitWorktrees = (porcelain: string): Worktree[] =>
+const parseGitWorktrees = (porcelain: string): Worktree[] =>
   porcelain.split(/\r?\n\r?\n/).flatMap((record) => {
     const lines = record.split(/\r?\n/)
     const field = (name: string) => lines.find((line) => line.startsWith(name))?.slice(name.length)

@@ -13,4 +13,12 @@ export type Handler<C extends RequestChannel> = (
   ...args: unknown[]
 ) => RequestAnswer<C> | Promise<RequestAnswer<C>>
 
+/** An area declares its handlers with `satisfies`, so that its type still tells which channels it serves. */
 export type Handlers = { readonly [C in RequestChannel]?: Handler<C> }
+
+type ChannelsOf<Area> = Area extends unknown ? keyof Area : never
+
+/** Does not compile while a channel has a handler in none of the areas; the error names that channel. */
+export const coveringEveryChannel = <const Areas extends readonly Handlers[]>(
+  areas: Areas & Record<Exclude<RequestChannel, ChannelsOf<Areas[number]>>, "has no handler">,
+): readonly Handlers[] => areas

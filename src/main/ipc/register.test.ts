@@ -31,11 +31,8 @@ test.for([
   expect(handler).not.toHaveBeenCalled()
 })
 
-test.for([
-  ["git:review", "Эта возможность ещё недоступна"],
-  ["constructor", "IPC-запрос отклонён: неизвестный канал"],
-] as const)("%s has no handler", async ([channel, message]) => {
-  await expect(setUp().shell.openPage().request(channel)).rejects.toThrow(message)
+test.for(["git:review", "constructor"])("%s has no handler", async (channel) => {
+  await expect(setUp().shell.openPage().request(channel)).rejects.toThrow("IPC-запрос отклонён: неизвестный канал")
 })
 
 test("two handlers for one channel stop the start", () => {

@@ -1,5 +1,5 @@
 // The one road from a page to the host: every request passes the guard and then reaches its channel's handler.
-import { type Push, type RequestChannel, requestChannels } from "../../bridge/channels.ts"
+import type { Push, RequestChannel } from "../../bridge/channels.ts"
 import type { Shell } from "../shell/contract.ts"
 import { assertTrustedPage } from "./guard.ts"
 import type { Handler, Handlers } from "./handler.ts"
@@ -15,9 +15,8 @@ export const registerIpc = (shell: Pick<Shell, "app" | "pages">, areas: readonly
   shell.pages.onPage((page) =>
     page.onRequest((channel, args) => {
       assertTrustedPage(shell, page)
-      if (!Object.hasOwn(requestChannels, channel)) throw new Error("IPC-запрос отклонён: неизвестный канал")
       const handler = handlers.get(channel)
-      if (!handler) throw new Error("Эта возможность ещё недоступна")
+      if (!handler) throw new Error("IPC-запрос отклонён: неизвестный канал")
       return handler({ page }, ...args)
     }),
   )

@@ -26,7 +26,7 @@ export const requireSshWorkspace = <Answer>(answer: Answer | undefined): Answer 
   return answer
 }
 
-export const resolveWorkspace = async (workspace: WorkspaceTarget, ssh: SshLookup): Promise<ResolvedWorkspace> => ({
+const resolveWorkspace = async (workspace: WorkspaceTarget, ssh: SshLookup): Promise<ResolvedWorkspace> => ({
   workspace,
   directory:
     workspace.kind === "local"

@@ -21,7 +21,7 @@ export class KeyRefusedError extends Error {}
 
 const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
 
-export const parseModelList = (body: unknown, fallback: Limits): Model[] => {
+const parseModelList = (body: unknown, fallback: Limits): Model[] => {
   const entries: unknown = isPlainObject(body) ? body.data : body
   const models = new Map<string, Model>()
   for (const entry of Array.isArray(entries) ? entries : []) {

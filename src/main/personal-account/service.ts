@@ -17,7 +17,7 @@ import { relayTranscription } from "./transcription.ts"
 import { createUsageLog } from "./usage-log.ts"
 
 export const ACCOUNT_FILE = "personal-account"
-export const USAGE_FILE = "personal-usage.jsonl"
+const USAGE_FILE = "personal-usage.jsonl"
 
 /** Any other name is a web page that has pointed its own at this machine. */
 const LOOPBACK_HOST = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/

@@ -9,7 +9,7 @@ export const projectRoot = async (directory: string) => (directory.trim() ? real
 export const answerPath = (root: string, path: string) => relative(root, path).replaceAll(sep, "/")
 
 /** Either separator will do, but where a name really has a backslash in it, that entry is meant. */
-export async function joinedPath(root: string, path: string) {
+async function joinedPath(root: string, path: string) {
   const literal = resolve(root, path)
   return !path.includes("\\") || (await isTaken(literal)) ? literal : resolve(root, path.replaceAll("\\", "/"))
 }

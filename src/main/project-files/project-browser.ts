@@ -1,10 +1,12 @@
 // Decides which address the in-app browser may load for a local project: one of its HTML files, or a site that answers.
+
 import { basename, join, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { fetch } from "@zodezidez/core/util/fetch"
 import type { ProjectBrowserResult } from "../../bridge/records/browser.ts"
 import type { BrowserTarget } from "../../bridge/records/chat.ts"
 import { isHtmlPath, parseBrowserTarget } from "../util/browser-target.ts"
+import { isLoopbackUrl } from "../util/network.ts"
 import { unavailable } from "../util/unavailable.ts"
 import { realPathOf, statOf } from "./disk.ts"
 import { locate } from "./locate.ts"
@@ -13,8 +15,6 @@ import { existingProjectDirectory } from "./project-directory.ts"
 const PROBE_TIMEOUT_MS = 900
 
 type Target<Kind> = Extract<BrowserTarget, { kind: Kind }>
-
-const isLoopbackUrl = (url: string) => /^(localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(new URL(url).hostname)
 
 async function probeUrl(url: string, timeout: number) {
   try {

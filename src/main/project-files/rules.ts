@@ -25,7 +25,7 @@ export const isFileName = (name: string) =>
 /** In lower case, without the dot; empty for a name that has none. */
 export const extensionOf = (name: string) => /\.([^./]*)$/.exec(name)?.[1]?.toLowerCase() ?? ""
 
-export const isDocumentFileName = (name: string) =>
+const isDocumentFileName = (name: string) =>
   isFileName(name) && name.length <= MAX_DOCUMENT_NAME_LENGTH && DOCUMENT_EXTENSIONS.includes(extensionOf(name))
 
 export const isAcceptedDocument = ({ name, bytes }: InputFile) =>

@@ -29,12 +29,12 @@ const accountShell = () => {
 
 export const getUserShell = () => process.env.SHELL || accountShell() || "/bin/sh"
 
-export const isNushell = (shell: string) => {
+const isNushell = (shell: string) => {
   const path = shell.toLowerCase()
   return ["nu", "nu.exe"].includes(posix.basename(path)) || path.endsWith("\\nu.exe")
 }
 
-export const parseShellEnv = (bytes: Buffer): Variables =>
+const parseShellEnv = (bytes: Buffer): Variables =>
   Object.fromEntries(
     bytes
       .toString("utf8")

@@ -1,18 +1,14 @@
 // The variables through which the desktop configures an agent server, here or on an SSH host: its password, the
 // account's token, the models' limits and the desktop's plugin.
+import { isPlainObject } from "@zodezidez/core/util/merge"
 import { type ModelLimit, SERVER_USERNAME } from "./protocol.ts"
 
-type Fields = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+const recordOf = (value: unknown) => (isPlainObject(value) ? value : {})
 
 const configSchemaUrl = (env: NodeJS.ProcessEnv) =>
   env.ZODEZIDEZ_CONFIG_SCHEMA_URL || "https://zodezidez.example/config.json"
 
-export const veltoProviderConfig = (provider: unknown, limits: ReadonlyArray<ModelLimit>) => {
+const veltoProviderConfig = (provider: unknown, limits: ReadonlyArray<ModelLimit>) => {
   if (limits.length === 0) return provider
   const gateway = recordOf(recordOf(provider).zodezidez)
   const models = new Map(Object.entries(recordOf(gateway.models)))
@@ -29,7 +25,7 @@ export const configWithVeltoPlugin = (
   schemaUrl = configSchemaUrl(process.env),
 ) => {
   const config: unknown = found ? JSON.parse(found) : {}
-  if (!isRecord(config)) throw new Error("ZODEZIDEZ_CONFIG_CONTENT must be a JSON object")
+  if (!isPlainObject(config)) throw new Error("ZODEZIDEZ_CONFIG_CONTENT must be a JSON object")
   const plugins: unknown[] = Array.isArray(config.plugin) ? config.plugin : []
   const listed = plugins.some((entry) => (Array.isArray(entry) ? entry[0] : entry) === plugin)
   return JSON.stringify({

@@ -8,7 +8,7 @@ export const rendererOrigin = `${rendererProtocol}://${rendererHost}`
 export const developmentRendererUrl = (): string | undefined => process.env.RADAD_RENDERER_URL || undefined
 
 /** Scheme, host and port. `URL.origin` will not do: it is "null" for every scheme that Node does not know. */
-export function originOf(value: string | undefined): string | undefined {
+function originOf(value: string | undefined): string | undefined {
   const url = URL.parse(value ?? "")
   return url?.host ? `${url.protocol}//${url.host}` : undefined
 }

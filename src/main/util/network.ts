@@ -5,6 +5,9 @@ import tls from "node:tls"
 
 const loopbackHosts = ["127.0.0.1", "localhost", "::1"]
 
+export const isLoopbackUrl = (url: string) =>
+  /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(URL.parse(url)?.hostname ?? "")
+
 export const ensureLoopbackNoProxy = (env: NodeJS.ProcessEnv) => {
   for (const name of ["NO_PROXY", "no_proxy"]) {
     const items = (env[name] ?? "").split(",").flatMap((item) => item.trim() || [])

@@ -20,7 +20,7 @@ export interface DevServer {
   stop(): Promise<void>
 }
 
-export const devCommand = (platform: NodeJS.Platform, env: NodeJS.ProcessEnv): [string, string[]] =>
+const devCommand = (platform: NodeJS.Platform, env: NodeJS.ProcessEnv): [string, string[]] =>
   platform === "win32" ? [env.ComSpec || "cmd.exe", ["/d", "/s", "/c", "npm run dev"]] : ["npm", ["run", "dev"]]
 
 /** Reads one stream piece by piece. Only whole lines count: a piece may end in the middle of the port. */

@@ -21,11 +21,11 @@ const defaults: AppPreferences = {
   systemNotificationsEnabled: true,
 }
 
-export const isChatBackground = (value: unknown): value is ChatBackground =>
+const isChatBackground = (value: unknown): value is ChatBackground =>
   chatBackgrounds.some((background) => background === value)
 
 /** The whole record or nothing: a damaged one is not repaired field by field. */
-export function parseAppPreferences(text: string): AppPreferences | undefined {
+function parseAppPreferences(text: string): AppPreferences | undefined {
   let stored: Record<string, unknown>
   try {
     stored = { ...JSON.parse(text) }

@@ -1,7 +1,8 @@
 // Requests about a server's projects: their list, their working-tree changes and their Git worktrees.
+import { lastSegment } from "../../../bridge/last-segment.ts"
 import type { ChatProject, VcsFileDiff } from "../../../bridge/records/chat.ts"
 import { requestJson, type ServerAddress } from "../../server/request.ts"
-import { lastSegment, projectRoot } from "../model/chat-info.ts"
+import { projectRoot } from "../model/chat-info.ts"
 import { vcsFileDiff } from "../model/file-diff.ts"
 import { fieldsOf, present, textOf } from "../model/loose.ts"
 import { requestConfirmation, requestList } from "./answers.ts"

@@ -1,6 +1,7 @@
 // A server's session as an entry of a chat list.
 
 import { relativeDayLabel } from "../../../bridge/activity-time.ts"
+import { lastSegment } from "../../../bridge/last-segment.ts"
 import type { ChatInfo, ChatModel } from "../../../bridge/records/chat.ts"
 import { chatTimestamp } from "./activity-time.ts"
 import { fieldsOf, type Loose, present, textOf } from "./loose.ts"
@@ -10,7 +11,6 @@ export type Session = Loose & { readonly id: string }
 export const hasSessionID = (record: Loose): record is Session => typeof record.id === "string"
 
 /** Of a path of any platform; nothing for a root. */
-export const lastSegment = (path: string) => path.split(/[\\/]/).findLast(Boolean)
 
 /** A project's root folder. The server's project for all folders outside Git has none. */
 export function projectRoot(project: unknown): string | undefined {

@@ -1,23 +1,17 @@
 // All projects and their chats, for the sidebar: of one server, of one SSH project, and of several put together.
+import { lastSegment } from "../../../bridge/last-segment.ts"
 import type { ChatOverview, ChatProject } from "../../../bridge/records/chat.ts"
 import { sessionRefKey, workspaceRefKey } from "../../../bridge/records/workspace.ts"
 import { requestJson, type ServerAddress } from "../../server/request.ts"
 import { listProjects, localProject } from "../client/projects.ts"
 import { listOverviewSessions } from "../client/sessions.ts"
-import {
-  getProjectDirectory,
-  getProjectName,
-  lastSegment,
-  projectRoot,
-  type Session,
-  toChatInfo,
-} from "../model/chat-info.ts"
+import { getProjectDirectory, getProjectName, projectRoot, type Session, toChatInfo } from "../model/chat-info.ts"
 import { fieldsOf, textOf } from "../model/loose.ts"
 
 const CHAT_OVERVIEW_REQUEST_TIMEOUT_MS = 10_000
 
 /** The server's projects, and after them those that only sessions name. */
-export function projectsFromSessions(sessions: readonly Session[], known: readonly ChatProject[]): ChatProject[] {
+function projectsFromSessions(sessions: readonly Session[], known: readonly ChatProject[]): ChatProject[] {
   const projects = new Map(known.map((project) => [project.directory, project]))
   for (const session of sessions) {
     const directory = getProjectDirectory(session)

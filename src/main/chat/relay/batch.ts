@@ -6,7 +6,7 @@ import type { ServerHandle } from "../../server/handle.ts"
 const RUN_EVENT_FLUSH_FRAME_MS = 16
 
 /** Nothing when both must be delivered. */
-export function mergeRunEvents(previous: ProjectRunEvent, current: ProjectRunEvent): ProjectRunEvent | undefined {
+function mergeRunEvents(previous: ProjectRunEvent, current: ProjectRunEvent): ProjectRunEvent | undefined {
   if (previous.type === "assistant-delta" && current.type === "assistant-delta") {
     const names = ["sessionID", "messageID", "partID", "partType"] as const
     const isSamePart = names.every((name) => previous[name] === current[name])

@@ -32,8 +32,6 @@ export const history = (answer?: object) => [
   ...(answer ? [{ info: { id: "msg_2", role: "assistant", ...answer }, parts: [] }] : []),
 ]
 
-export type ScriptedServer = Awaited<ReturnType<typeof startScriptedServer>>
-
 export async function startScriptedServer() {
   const requests: ScriptedRequest[] = []
   const streams = new Set<ServerResponse>()

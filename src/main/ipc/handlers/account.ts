@@ -14,7 +14,7 @@ interface Needs {
   readonly sshOverview: Pick<SshOverviewHydrator, "clearAll">
 }
 
-export const accountHandlers = ({ account, localServer, sshWorkspaces, sshOverview }: Needs): Handlers => {
+export const accountHandlers = ({ account, localServer, sshWorkspaces, sshOverview }: Needs) => {
   /** A 401 ends the sign-in, but only the one whose token the read has used. */
   const withToken = async <Answer>(read: (token: string) => Promise<Answer>, afterSignOut?: () => Promise<void>) => {
     const token = await account.getVeltoToken()
@@ -56,5 +56,5 @@ export const accountHandlers = ({ account, localServer, sshWorkspaces, sshOvervi
 
     "inbox:get-state": () => account.inbox.getState(),
     "inbox:respond": (_, value) => account.inbox.respond(inboxActionRequest(value)),
-  }
+  } satisfies Handlers
 }

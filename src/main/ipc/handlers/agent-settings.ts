@@ -20,7 +20,7 @@ interface Needs {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function agentSettingsHandlers({ servers, workspaces, writeDiagnostic }: Needs): Handlers {
+export function agentSettingsHandlers({ servers, workspaces, writeDiagnostic }: Needs) {
   async function open(context: RequestContext, { workspace, scope }: ScopeRequest): Promise<SettingsTarget> {
     const { server, directory } = await servers.openProject(context, workspace)
     return { server, directory, scope, files: await servers.fileSteps(workspace), writeDiagnostic }
@@ -68,5 +68,5 @@ export function agentSettingsHandlers({ servers, workspaces, writeDiagnostic }: 
     "zodezidez-settings:save-execution": handler(Requests.executionSettingsSaveRequest, (target, { settings }) =>
       saveExecutionSettings(target, settings),
     ),
-  }
+  } satisfies Handlers
 }

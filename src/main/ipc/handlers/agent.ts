@@ -35,7 +35,7 @@ interface Needs {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function agentHandlers({ workspaces, servers, relay, autoApprovePermission, writeDiagnostic }: Needs): Handlers {
+export function agentHandlers({ workspaces, servers, relay, autoApprovePermission, writeDiagnostic }: Needs) {
   const { openProject } = servers
 
   const approvalModeOf = async ({ server, workspace, directory }: ServedProject) =>
@@ -109,5 +109,5 @@ export function agentHandlers({ workspaces, servers, relay, autoApprovePermissio
       return listSkills(server, directory)
     },
     "skills:refresh": (context, value) => servers.refreshSkills(context, value, "project"),
-  }
+  } satisfies Handlers
 }

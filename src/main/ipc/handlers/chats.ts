@@ -33,7 +33,7 @@ interface Needs {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function chatHandlers(needs: Needs): Handlers {
+export function chatHandlers(needs: Needs) {
   const { shell, servers, localServer, sshWorkspaces, sshOverview, writeDiagnostic } = needs
   const { openProject, ensureServer, serverForSession } = servers
   const defaultProject = () => ({
@@ -103,5 +103,5 @@ export function chatHandlers(needs: Needs): Handlers {
       const renamed = await renameChat(await serverForSession(context, chat), chat.sessionID, title)
       return { ...renamed, workspace: chat.workspace }
     },
-  }
+  } satisfies Handlers
 }

@@ -14,7 +14,7 @@ interface Needs {
   readonly sshWorkspaces: Pick<SshWorkspaceService, "files">
 }
 
-export const fileHandlers = ({ shell, workspaces, sshWorkspaces }: Needs): Handlers => {
+export const fileHandlers = ({ shell, workspaces, sshWorkspaces }: Needs) => {
   const withFiles =
     <Answer>(operation: (files: ProjectFiles, request: ReturnType<typeof fileRequest>) => Promise<Answer>) =>
     async (_: RequestContext, value: unknown) => {
@@ -45,5 +45,5 @@ export const fileHandlers = ({ shell, workspaces, sshWorkspaces }: Needs): Handl
       await shell.system.reveal(path)
       return true
     },
-  }
+  } satisfies Handlers
 }

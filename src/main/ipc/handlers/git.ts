@@ -23,7 +23,7 @@ interface Needs {
   readonly sshWorkspaces: Pick<SshWorkspaceService, "git">
 }
 
-export const gitHandlers = ({ workspaces, servers, sshWorkspaces }: Needs): Handlers => {
+export const gitHandlers = ({ workspaces, servers, sshWorkspaces }: Needs) => {
   const gitOf = (workspace: unknown) =>
     workspaces.dispatch(workspace, { local: localGit, ssh: (id) => sshWorkspaces.git(id) })
 
@@ -75,5 +75,5 @@ export const gitHandlers = ({ workspaces, servers, sshWorkspaces }: Needs): Hand
     },
     "git:remove-remote": async (_, workspace) => (await gitOf(workspace)).removeRemote(),
     "git:check-remote": async (_, workspace) => (await gitOf(workspace)).checkRemote(),
-  }
+  } satisfies Handlers
 }

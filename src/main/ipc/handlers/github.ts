@@ -6,10 +6,11 @@ import type { Shell } from "../../shell/contract.ts"
 import type { Handlers } from "../handler.ts"
 import { sshKeyUploadRequest } from "../requests/git.ts"
 
-export const gitHubHandlers = ({ shell, gitHubLogins }: { shell: Shell; gitHubLogins: GitHubLogins }): Handlers => ({
-  "git:github-auth": getGitHubAuthState,
-  "git:github-login": ({ page }) => gitHubLogins.startGitHubLogin(page),
-  "git:github-login-cancel": ({ page }) => gitHubLogins.cancelGitHubLogin(page),
-  "git:ssh-keys": () => listSshPublicKeys(shell.app.paths.home),
-  "git:ssh-key-upload": (_, value) => uploadSshPublicKey(shell.app.paths.home, sshKeyUploadRequest(value)),
-})
+export const gitHubHandlers = ({ shell, gitHubLogins }: { shell: Shell; gitHubLogins: GitHubLogins }) =>
+  ({
+    "git:github-auth": getGitHubAuthState,
+    "git:github-login": ({ page }) => gitHubLogins.startGitHubLogin(page),
+    "git:github-login-cancel": ({ page }) => gitHubLogins.cancelGitHubLogin(page),
+    "git:ssh-keys": () => listSshPublicKeys(shell.app.paths.home),
+    "git:ssh-key-upload": (_, value) => uploadSshPublicKey(shell.app.paths.home, sshKeyUploadRequest(value)),
+  }) satisfies Handlers

@@ -26,7 +26,7 @@ interface Needs {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function runHandlers({ workspaces, servers, relay, notifications, writeDiagnostic }: Needs): Handlers {
+export function runHandlers({ workspaces, servers, relay, notifications, writeDiagnostic }: Needs) {
   async function workingProject(value: unknown): Promise<ResolvedWorkspace> {
     const project = await workspaces.resolve(value)
     if (project.workspace.kind === "ssh") return project
@@ -114,5 +114,5 @@ export function runHandlers({ workspaces, servers, relay, notifications, writeDi
     },
     "notifications:set-active-chat-session": ({ page }, value) =>
       notifications.setActiveChatSession(page, sessionRequest(value)),
-  }
+  } satisfies Handlers
 }

@@ -2,6 +2,7 @@
 import type { LocalServer } from "../../server/local-server.ts"
 import type { Handlers } from "../handler.ts"
 
-export const serverHandlers = ({ localServer }: { localServer: LocalServer }): Handlers => ({
-  "server:ensure-ready": async ({ page }) => ({ url: (await localServer.ensureLocalServer(page)).url }),
-})
+export const serverHandlers = ({ localServer }: { localServer: LocalServer }) =>
+  ({
+    "server:ensure-ready": async ({ page }) => ({ url: (await localServer.ensureLocalServer(page)).url }),
+  }) satisfies Handlers

@@ -15,7 +15,7 @@ interface Needs {
   readonly workspaces: Workspaces
 }
 
-export function skillHandlers({ servers, workspaces }: Needs): Handlers {
+export function skillHandlers({ servers, workspaces }: Needs) {
   async function add<Request extends ScopeRequest>(
     context: RequestContext,
     request: Request,
@@ -46,5 +46,5 @@ export function skillHandlers({ servers, workspaces }: Needs): Handlers {
       const { workspace } = await workspaces.resolve(request.workspace)
       return servers.activateSkill(context, workspace, "global", await saveCustomSkill(request))
     },
-  }
+  } satisfies Handlers
 }

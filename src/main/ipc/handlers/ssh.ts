@@ -21,7 +21,7 @@ const progressTo =
     if (operationID && !page.isDestroyed) page.push("ssh:event", { operationID, progress })
   }
 
-export const sshHandlers = ({ shell, sshWorkspaces, sshOverview }: Needs): Handlers => {
+export const sshHandlers = ({ shell, sshWorkspaces, sshOverview }: Needs) => {
   const withFreshOverview = (result: SshConnectResult) => {
     if (result.status === "ready") sshOverview.clear(result.workspace.workspaceID)
     return result
@@ -56,5 +56,5 @@ export const sshHandlers = ({ shell, sshWorkspaces, sshOverview }: Needs): Handl
     "ssh:is-workspace": (_, workspaceID) => sshWorkspaces.hasWorkspace(trimmedInput(workspaceID)),
     "ssh:status": (_, workspaceID) => sshWorkspaces.status(trimmedInput(workspaceID)),
     "ssh:reconnect": (_, workspaceID) => sshWorkspaces.status(trimmedInput(workspaceID)),
-  }
+  } satisfies Handlers
 }

@@ -13,7 +13,7 @@ interface Needs {
   readonly sshWorkspaces: Pick<SshWorkspaceService, "terminal">
 }
 
-export const terminalHandlers = ({ terminals, workspaces, sshWorkspaces }: Needs): Handlers => {
+export const terminalHandlers = ({ terminals, workspaces, sshWorkspaces }: Needs) => {
   async function createTerminal(value: unknown): Promise<OpenedTerminal | undefined> {
     const { workspace, directory } = await workspaces.resolve(value)
     if (workspace.kind === "local") return { terminal: await openLocalTerminal(directory), localDirectory: directory }
@@ -45,5 +45,5 @@ export const terminalHandlers = ({ terminals, workspaces, sshWorkspaces }: Needs
     },
 
     "terminal:stop": ({ page }, id) => terminals.stop(page, terminalClientID(id)),
-  }
+  } satisfies Handlers
 }

@@ -12,7 +12,7 @@ interface Needs {
   readonly worktrees: Worktrees
 }
 
-export const worktreeHandlers = ({ workspaces, servers, worktrees }: Needs): Handlers => {
+export const worktreeHandlers = ({ workspaces, servers, worktrees }: Needs) => {
   const openLocalProject = (context: RequestContext, value: unknown) => {
     if (workspaceRef(value).kind === "ssh") throw new Error("Git worktree недоступны для SSH-проектов")
     return servers.openProject(context, value)
@@ -37,5 +37,5 @@ export const worktreeHandlers = ({ workspaces, servers, worktrees }: Needs): Han
       const { server, directory } = await openLocalProject(context, value)
       return worktrees.reset(server, directory)
     },
-  }
+  } satisfies Handlers
 }

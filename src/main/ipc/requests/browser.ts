@@ -3,7 +3,7 @@ import type { BrowserRect } from "../../../bridge/records/browser.ts"
 import { normalizeBrowserUrl } from "../../util/browser-target.ts"
 import { isNonNegativeSafeInteger, isPositiveSafeInteger, recordInput, textInput } from "./input.ts"
 
-export const MAX_BROWSER_SCREENSHOT_PIXELS = 32 * 1024 * 1024
+const MAX_BROWSER_SCREENSHOT_PIXELS = 32 * 1024 * 1024
 
 /** The normalised address when it is HTTP or HTTPS, else the empty text. */
 export const safeBrowserUrl = (value: unknown) => normalizeBrowserUrl(textInput(value))

@@ -4,12 +4,12 @@ import { isPositiveSafeInteger, listInput, recordInput, refuse, textInput, trimm
 
 export const MAX_ATTACHMENT_SIZE_BYTES = 10 * 1024 * 1024
 /** All attachments of a prompt together, and also the limit of one PDF. */
-export const MAX_ATTACHMENTS_SIZE_BYTES = 20 * 1024 * 1024
+const MAX_ATTACHMENTS_SIZE_BYTES = 20 * 1024 * 1024
 /** Besides every image. */
-export const SUPPORTED_ATTACHMENT_MIMES = ["application/pdf", "text/plain"]
+const SUPPORTED_ATTACHMENT_MIMES = ["application/pdf", "text/plain"]
 
 /** Base64 that is cut short gives a fraction, which equals no declared size. */
-export const dataUrlSize = (dataUrl: string) => {
+const dataUrlSize = (dataUrl: string) => {
   const length = dataUrl.length - dataUrl.indexOf(",") - 1
   const padding = dataUrl.endsWith("==") ? 2 : Number(dataUrl.endsWith("="))
   return (length / 4) * 3 - padding

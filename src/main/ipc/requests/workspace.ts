@@ -19,7 +19,7 @@ export const sessionRequest = (value: unknown): SessionRef => {
   return { workspace: workspaceRef(input.workspace), sessionID }
 }
 
-export const zodezidezScope = (value: unknown): Scope =>
+const zodezidezScope = (value: unknown): Scope =>
   isOneOf(value, ["project", "global"]) ? value : refuse("Не указана область настроек")
 
 export const zodezidezScopeRequest = (value: unknown): ScopeRequest => {

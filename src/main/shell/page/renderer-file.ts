@@ -4,13 +4,13 @@ import path from "node:path"
 import { rendererHost, rendererProtocol } from "../url-rules.ts"
 
 /** The path as it was written. A parsed URL has already resolved the dot segments that must be refused. */
-export function rawPathname(url: string): string {
+function rawPathname(url: string): string {
   const start = url.indexOf("/", url.indexOf("://") + 3)
   return start === -1 ? "/" : url.slice(start).split(/[?#]/, 1)[0]!
 }
 
 /** Nothing for a malformed escape. */
-export function percentDecoded(text: string): string | undefined {
+function percentDecoded(text: string): string | undefined {
   try {
     return decodeURIComponent(text)
   } catch {

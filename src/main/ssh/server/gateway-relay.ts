@@ -16,9 +16,6 @@ export interface RelaySettings {
   onServerGone(): void
 }
 
-export const isLoopbackUrl = (url: string) =>
-  /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(URL.parse(url)?.hostname ?? "")
-
 const digest = (text: string) => createHash("sha256").update(text).digest()
 const isSame = (given: string, secret: string) => timingSafeEqual(digest(given), digest(secret))
 

@@ -1,14 +1,16 @@
 // One start of a workspace's server on its host, from the connection to the first healthy answer. A start that fails or
 // is cancelled stops what it has begun.
+
 import { randomUUID } from "node:crypto"
 import { SERVER_USERNAME } from "../../server/protocol.ts"
 import { healthCheck, type ServerAddress } from "../../server/request.ts"
 import { formatApiError } from "../../util/api-error.ts"
+import { isLoopbackUrl } from "../../util/network.ts"
 import { type Connection, connectedClient } from "../connection/connection.ts"
 import { exec, execOrFail } from "../connection/exec.ts"
 import type { SshWorkspaceRecord } from "../workspaces/record.ts"
 import { type Bundles, deployBundle } from "./deploy.ts"
-import { forwardGateway, isLoopbackUrl } from "./gateway-relay.ts"
+import { forwardGateway } from "./gateway-relay.ts"
 import { waitForHealth, waitForRemoteHealth, waitForRemotePort } from "./readiness.ts"
 import { type Launch, remoteLogCommand, remoteStartCommand, remoteStopCommand, startInput } from "./scripts.ts"
 import { mirrorSkills } from "./skills-mirror.ts"

@@ -32,7 +32,7 @@ const manualTarget = (url: string): BrowserTarget => ({ kind: "url", url, source
 
 export const createBrowserNavigation = (options: NavigationOptions) => new BrowserNavigation(options)
 
-export class BrowserNavigation {
+class BrowserNavigation {
   /** The page on show, as last observed or asked for. */
   currentUrl = $state("")
   /** The last address asked for; the page's own navigations leave it alone. */

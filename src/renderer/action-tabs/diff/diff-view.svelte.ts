@@ -14,7 +14,11 @@ export interface FilePatch {
 
 const SIDE_BY_SIDE_WIDTH = 760
 
+/** The engine forgets these names at every change of options that does not repeat them. */
+const SIDE_NAMES = { originalAriaLabel: "Версия до изменения", modifiedAriaLabel: "Версия после изменения" }
+
 const OPTIONS: editor.IStandaloneDiffEditorConstructionOptions = {
+  ...SIDE_NAMES,
   enableSplitViewResizing: true,
   // Hunks follow one another, so a fold or a sticky heading would join lines that lie far apart in the file.
   folding: false,
@@ -41,11 +45,12 @@ export const diffView = (read: () => FilePatch) =>
     const view = engine.editor.createDiffEditor(host, { ...commonEditorOptions(), ...OPTIONS })
 
     let sideBySide = true
-    followHost(engine, view, host, (width) => {
+    const onWidth = (width: number) => {
       const fits = width >= SIDE_BY_SIDE_WIDTH
-      if (fits !== sideBySide) view.updateOptions({ renderSideBySide: fits })
+      if (fits !== sideBySide) view.updateOptions({ ...SIDE_NAMES, renderSideBySide: fits })
       sideBySide = fits
-    })
+    }
+    followHost(engine, view, host, { onWidth, keptOptions: SIDE_NAMES })
 
     // Derived one by one, so that a reload which brings the same patch keeps the place in it.
     const patch = $derived(read().patch)

@@ -22,7 +22,13 @@ export class StripScroll {
 
   attach = (element: HTMLElement) => {
     this.#element = element
-    const sizes = new ResizeObserver(() => this.#measuring.request())
+    let width = element.clientWidth
+    const sizes = new ResizeObserver(() => {
+      this.#measuring.request()
+      // A strip that has become narrower may have lost the active tab from view.
+      if (element.clientWidth < width && !this.autoScrolling) this.revealActiveTab()
+      width = element.clientWidth
+    })
     for (const box of [element, ...element.children]) sizes.observe(box)
     const listening = new AbortController()
     const { signal } = listening

@@ -1,4 +1,5 @@
 // The records of a panel's tabs. They live in memory only.
+import { lastSegment } from "../../../bridge/last-segment.ts"
 import type { BrowserTarget } from "../../../bridge/records/chat.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 
@@ -69,6 +70,6 @@ export interface TabState {
 export const activeTabOf = ({ tabs, activeTabID }: TabState): ActionTab | undefined =>
   tabs.find((tab) => tab.id === activeTabID) ?? tabs[0]
 
-export const fileTabTitle = (path = "") => path.split(/[\\/]/).findLast(Boolean) ?? "Файлы"
+export const fileTabTitle = (path = "") => lastSegment(path) ?? "Файлы"
 
 export const samePath = (left: string, right: string) => left.replaceAll("\\", "/") === right.replaceAll("\\", "/")

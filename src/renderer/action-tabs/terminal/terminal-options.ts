@@ -6,6 +6,8 @@ export const TERMINAL_OPTIONS = {
   fontFamily: "ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, monospace",
   fontSize: 12,
   lineHeight: 1.4,
+  // Programs choose their colours for a dark screen: on a light one bright green and cyan would vanish.
+  minimumContrastRatio: 4.5,
 }
 
 export const terminalTheme = (dark: boolean) =>

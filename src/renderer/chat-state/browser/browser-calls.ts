@@ -11,10 +11,10 @@ export const hasBrowserTarget = (block: PresentedBlock): block is BrowserCall =>
 export const browserCallsOf = (messages: readonly PresentedMessage[]) =>
   messages.flatMap(({ blocks }) => blocks.filter(hasBrowserTarget))
 
-export const browserTargetBlockIds = (messages: readonly PresentedMessage[]) =>
+const browserTargetBlockIds = (messages: readonly PresentedMessage[]) =>
   new Set(browserCallsOf(messages).map(({ id }) => id))
 
-export const latestUnhandledBrowserOpen = (blocks: readonly PresentedBlock[], handled: ReadonlySet<string>) =>
+const latestUnhandledBrowserOpen = (blocks: readonly PresentedBlock[], handled: ReadonlySet<string>) =>
   blocks
     .filter(hasBrowserTarget)
     .findLast(({ id, name, status }) => name === "open_browser" && status === "completed" && !handled.has(id))

@@ -17,7 +17,7 @@ export function toBridgeBrowserTarget(target: BrowserTarget): BrowserTarget {
 }
 
 /** Empty for anything but an http or https address. */
-export function normalizeHttpUrl(text: string) {
+function normalizeHttpUrl(text: string) {
   const url = URL.parse(text)
   return url?.protocol === "http:" || url?.protocol === "https:" ? url.href : ""
 }

@@ -8,7 +8,7 @@ export const isStreamed = (block: PresentedBlock | undefined): block is Streamed
   block?.type === "text" || block?.type === "reasoning"
 
 /** What `live` adds to `history`: nothing when the snapshot is ahead, else all but the beginning they share. */
-export function nonOverlappingTail(history: string, live: string) {
+function nonOverlappingTail(history: string, live: string) {
   if (history.startsWith(live)) return ""
   for (let length = Math.min(history.length, live.length); length > 0; length--) {
     if (history.startsWith(live.slice(0, length), history.length - length)) return live.slice(length)

@@ -4,7 +4,7 @@
 const idPattern = /^msg_([0-9a-f]{12})(?:[0-9A-Za-z]{14})?$/
 const idsPerMillisecond = 4096n
 
-export function parseMessageIdTime(id: string): bigint | undefined {
+function parseMessageIdTime(id: string): bigint | undefined {
   const digits = idPattern.exec(id)?.[1]
   return digits === undefined ? undefined : BigInt(`0x${digits}`)
 }

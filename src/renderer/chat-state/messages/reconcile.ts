@@ -52,7 +52,7 @@ export function keepLocalMessages(local: Messages, snapshot: Messages): Presente
 }
 
 /** A compaction that the page saw settle stays settled, and keeps its summary, against a slightly older snapshot. */
-export function carryCompactionState(server: PresentedMessage, local: PresentedMessage | undefined): PresentedMessage {
+function carryCompactionState(server: PresentedMessage, local: PresentedMessage | undefined): PresentedMessage {
   const blocks = mapChanged(server.blocks, (block) => {
     if (block.type !== "compaction") return block
     const seen = local?.blocks.find(({ id }) => id === block.id)

@@ -21,7 +21,7 @@ export const copyPrompt = ({ prompt, attachments, stagedDocuments }: PromptConte
 export const joinPromptText = (prompt: string, extra: string) =>
   [prompt.trimEnd(), extra.trim()].filter(Boolean).join("\n\n")
 
-export function attachmentsTitle(attachments: readonly { name: string }[]) {
+function attachmentsTitle(attachments: readonly { name: string }[]) {
   if (attachments.length > 1) return `${attachments.length} вложения`
   return attachments[0] ? attachments[0].name || "Вложение" : ""
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { PresentedBlock } from "../../chat-state/presented-message.ts"
 import { reasoningBlock, taskBlock, textBlock } from "../../testing/records.ts"
 import { bash, call, edit, failed, read, running } from "../../testing/tool-calls.ts"
-import { blockCarriesToolCall, blocksContainToolCall, groupMessageBlocks, isVisibleBlock } from "./display-blocks.ts"
+import { blockCarriesToolCall, groupMessageBlocks, isVisibleBlock } from "./display-blocks.ts"
 
 const fold = (blocks: PresentedBlock[]) => groupMessageBlocks(blocks.filter(isVisibleBlock))
 const text = textBlock("t", "Текст")
@@ -37,5 +37,6 @@ test.each<[PresentedBlock[], object[]]>([
 test("a call is found in the summary that holds it, and not when it is hidden", () => {
   const blocks = [text, bash("a"), bash("b", { callID: "shown" }), call("todowrite", {}, { callID: "hidden" })]
   expect(fold(blocks).map((block) => blockCarriesToolCall(block, "shown"))).toEqual([false, true])
-  expect(["shown", "hidden", undefined].map((id) => blocksContainToolCall(blocks, id))).toEqual([true, false, false])
+  const isFound = (id?: string) => fold(blocks).some((block) => blockCarriesToolCall(block, id))
+  expect(["shown", "hidden", undefined].map(isFound)).toEqual([true, false, false])
 })

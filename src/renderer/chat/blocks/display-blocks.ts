@@ -56,8 +56,3 @@ export function blockCarriesToolCall(
   const isCall = (tool: ToolBlock) => tool.callID === callID && (among?.includes(tool) ?? true)
   return block.type === "tool" ? isCall(block) : "tools" in block && block.tools.some(isCall)
 }
-
-/** Folding drops no visible call, so the blocks need not be folded for this. */
-export function blocksContainToolCall(blocks: readonly PresentedBlock[], callID: string | undefined): boolean {
-  return blocks.some((block) => blockCarriesToolCall(block, callID) && isVisibleBlock(block))
-}

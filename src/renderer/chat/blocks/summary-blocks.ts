@@ -53,7 +53,7 @@ export function summarizeRun(tools: ToolBlock[], reasonings: ReasoningBlock[]): 
   return { id: `${type}:${first.id}`, type, status, tools, reasonings }
 }
 
-export function fileActionKind(tool: ToolBlock): FileActionKind | undefined {
+function fileActionKind(tool: ToolBlock): FileActionKind | undefined {
   if (!describeToolCall(tool).filePath) return undefined
   const known = KIND_BY_TOOL.get(tool.name)
   if (known) return isFileKind(known) ? known : undefined

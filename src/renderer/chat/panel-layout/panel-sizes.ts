@@ -1,4 +1,5 @@
 // The bounds of the right and the bottom panel, in pixels.
+import { clamp } from "../../kit/clamp.ts"
 
 export const DEFAULT_PANEL_WIDTH = 460
 export const MIN_PANEL_WIDTH = 360
@@ -15,4 +16,4 @@ export const clampPanelWidth = (width: number, available: number) =>
   Math.min(Math.max(Math.round(width), MIN_PANEL_WIDTH), maxPanelWidth(available))
 
 export const clampBottomPanelHeight = (height: number, available: number) =>
-  Math.max(MIN_BOTTOM_PANEL_HEIGHT, Math.min(Math.round(height), available - MIN_CHAT_HEIGHT))
+  clamp(Math.round(height), MIN_BOTTOM_PANEL_HEIGHT, available - MIN_CHAT_HEIGHT)

@@ -6,7 +6,7 @@ export type Easing = (progress: number) => number
 const SAMPLES = 10
 const NEWTON_STEPS = 4
 
-export function cubicBezier(x1: number, y1: number, x2: number, y2: number): Easing {
+function cubicBezier(x1: number, y1: number, x2: number, y2: number): Easing {
   const curve = (t: number, a: number, b: number) => 3 * (1 - t) ** 2 * t * a + 3 * (1 - t) * t ** 2 * b + t ** 3
   const slope = (t: number) => 3 * (1 - t) ** 2 * x1 + 6 * (1 - t) * t * (x2 - x1) + 3 * t ** 2 * (1 - x2)
   const xs = Array.from({ length: SAMPLES + 1 }, (_, index) => curve(index / SAMPLES, x1, x2))

@@ -28,7 +28,7 @@ export function revealDelta(target: Rect, view: Rect, axis: Axis, padding: numbe
   return shortfall < 0 ? shortfall : Math.max(0, endOf(target, axis) - (endOf(view, axis) - padding))
 }
 
-export function computeVisibleFraction(element: Element, container: Element): number {
+function computeVisibleFraction(element: Element, container: Element): number {
   const rect = rectOf(element)
   const area = rect.width * rect.height
   return area > 0 ? sharedArea(rect, rectOf(container)) / area : 0

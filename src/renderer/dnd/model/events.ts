@@ -1,7 +1,7 @@
 /** The events of one controller. Listeners are called in the order in which they subscribed. */
 import type { DragEndEvent, DragOverEvent, DragStartEvent, DropEvent } from "../records.ts"
 
-export class Topic<Event> {
+class Topic<Event> {
   readonly #listeners = new Set<(event: Event) => void>()
 
   subscribe = (listener: (event: Event) => void): (() => void) => {

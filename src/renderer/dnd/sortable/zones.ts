@@ -38,7 +38,7 @@ function linearZones(items: readonly PlacedRect[], container: Rect, axis: Axis):
   ]
 }
 
-export function groupIntoLines<Item extends Rect>(items: readonly Item[], across: Axis): Item[][] {
+function groupIntoLines<Item extends Rect>(items: readonly Item[], across: Axis): Item[][] {
   const lines: Item[][] = []
   for (const item of items) {
     const line = lines.at(-1)

@@ -1,4 +1,5 @@
 /** Where menus and tooltips go: beside their anchor, and always inside the window. */
+import { clamp } from "../clamp.ts"
 
 export interface Point {
   left: number
@@ -19,8 +20,8 @@ const GAP = 8
 /** A layer larger than the window sticks to the top left margin. */
 export function keepInside({ left, top }: Point, layer: Size, viewport: Size): Point {
   return {
-    left: Math.max(GAP, Math.min(left, viewport.width - layer.width - GAP)),
-    top: Math.max(GAP, Math.min(top, viewport.height - layer.height - GAP)),
+    left: clamp(left, GAP, viewport.width - layer.width - GAP),
+    top: clamp(top, GAP, viewport.height - layer.height - GAP),
   }
 }
 

@@ -1,4 +1,5 @@
 /** Brings a volume into 0 to 1; one that is not finite counts as full. */
+import { clamp } from "../clamp.ts"
 export function clampVolume(volume: number): number {
-  return Number.isFinite(volume) ? Math.min(1, Math.max(0, volume)) : 1
+  return Number.isFinite(volume) ? clamp(volume, 0, 1) : 1
 }

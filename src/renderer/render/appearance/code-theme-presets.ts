@@ -49,7 +49,7 @@ export const codeThemePresets: readonly CodeThemePreset[] = TABLE.map(
   ([id, label, accent, background, foreground, contrast]) => ({ id, label, accent, background, foreground, contrast }),
 )
 
-export const highlighterThemeByCodeTheme: ReadonlyMap<string, NamedHighlighterTheme> = new Map(
+const highlighterThemeByCodeTheme: ReadonlyMap<string, NamedHighlighterTheme> = new Map(
   TABLE.map((row) => [row[0], row[6]]),
 )
 

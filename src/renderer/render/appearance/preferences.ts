@@ -1,4 +1,5 @@
 /** The code appearance as it is stored: its fields, their rules, and the font lists behind the font choices. */
+import { clamp } from "../../kit/clamp.ts"
 import { parseObject } from "../json.ts"
 
 const FONT_CHOICES = ["system", "inter", "jetbrains-mono", "cascadia-code"] as const
@@ -43,7 +44,7 @@ export function normalizeHexColor(text: string, fallback: string): string {
 }
 
 export function clampContrast(contrast: number): number {
-  return Math.min(100, Math.max(0, Math.round(contrast)))
+  return clamp(Math.round(contrast), 0, 100)
 }
 
 /** Colours in upper case and the contrast within its range, as every write stores them. */

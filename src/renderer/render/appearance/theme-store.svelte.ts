@@ -4,7 +4,7 @@ import { parseThemeSelection, THEME_KEY, type ThemeSelection, type ThemeVariant 
 
 const darkQuery = () => globalThis.matchMedia?.("(prefers-color-scheme: dark)")
 
-export function systemPrefersDark(): boolean {
+function systemPrefersDark(): boolean {
   return darkQuery()?.matches ?? true
 }
 

@@ -27,7 +27,7 @@ const FIELD_RULES: Record<keyof ThemePatch, (value: unknown) => boolean> = {
   contrast: (value) => typeof value === "number",
 }
 
-export function isThemePatch(value: unknown): value is ThemePatch {
+function isThemePatch(value: unknown): value is ThemePatch {
   const patch = asObject(value)
   if (!patch) return false
   return Object.entries(FIELD_RULES).every(([field, isValid]) => patch[field] === undefined || isValid(patch[field]))

@@ -1,6 +1,7 @@
 // The SSH projects stored on this device, and whether each can be reached.
 import { SvelteSet } from "svelte/reactivity"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
+import type { SshWorkspace } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { settingsErrorText } from "../requests/error-text.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
@@ -48,12 +49,13 @@ export class RemoteProjects {
     }
   }
 
-  async remove({ workspaceID }: SshWorkspaceView) {
+  async remove({ workspaceID }: SshWorkspaceView, removed?: (project: SshWorkspace) => void) {
     if (this.removing) return
     this.removing = true
     try {
       if (!(await desktopApi.removeSshWorkspace(workspaceID))) return
       this.projects = this.projects.filter(({ workspace }) => workspace.workspaceID !== workspaceID)
+      removed?.({ kind: "ssh", workspaceID })
     } catch (failure) {
       this.loading.error = settingsErrorText(failure, "Не удалось удалить SSH-подключение")
     } finally {

@@ -1,8 +1,10 @@
 // Which parts of the window are open, and how wide the sidebar is. When the window cannot hold sidebar, chat and right
 // panel side by side, the one that the user did not just ask for gives way.
+
 import { innerWidth } from "svelte/reactivity/window"
 import { DEFAULT_PANEL_WIDTH, MIN_CHAT_WIDTH, MIN_PANEL_WIDTH } from "../../chat/panel-layout/panel-sizes.ts"
 import type { ChatControls } from "../../chat-state/chat-controls.ts"
+import { clamp } from "../../kit/clamp.ts"
 
 const minSidebarWidth = 220
 const maxSidebarWidth = 360
@@ -47,7 +49,7 @@ export class Panes {
   }
 
   resizeSidebar = (event: PointerEvent) => {
-    if (this.resizingSidebar) this.sidebarWidth = Math.min(Math.max(event.clientX, minSidebarWidth), maxSidebarWidth)
+    if (this.resizingSidebar) this.sidebarWidth = clamp(event.clientX, minSidebarWidth, maxSidebarWidth)
   }
 
   openRightPanel = () => {

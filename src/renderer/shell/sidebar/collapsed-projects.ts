@@ -1,7 +1,7 @@
 // The projects whose chats the user has folded away, by workspace key.
 import { PersistedValue } from "../../state/persisted.svelte.ts"
 
-export function parseCollapsedProjects(text: string): string[] | undefined {
+function parseCollapsedProjects(text: string): string[] | undefined {
   const stored: unknown = JSON.parse(text)
   const valid = Array.isArray(stored) && stored.every((key) => typeof key === "string" && key !== "")
   return valid ? [...new Set(stored)] : undefined

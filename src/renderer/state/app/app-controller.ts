@@ -124,6 +124,8 @@ export class AppController extends ChatControls {
   unpinProject = (project: WorkspaceTarget) => this.#app.overview.unpinProject(project)
   /** Only hides the project; its folder and chats stay. */
   removeProject = (project: WorkspaceTarget) => this.#app.navigation.removeProject(project)
+  /** For a project that the host no longer has. */
+  forgetProject = (project: WorkspaceTarget) => this.#app.navigation.forgetProject(project)
   restoreProject = (project: WorkspaceTarget) => this.#app.navigation.restoreProject(project)
   projectHidden = (project: WorkspaceTarget) => this.#app.overview.isHidden(project)
 

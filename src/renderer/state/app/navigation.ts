@@ -96,9 +96,14 @@ export class Navigation {
   }
 
   async removeProject(workspace: WorkspaceTarget) {
-    const { selection, overview } = this.#parts
+    const { overview } = this.#parts
     if (!overview.findProject(workspace)) return
     overview.hide(workspace)
+    await this.forgetProject(workspace)
+  }
+
+  async forgetProject(workspace: WorkspaceTarget) {
+    const { selection, overview } = this.#parts
     if (selection.isCurrent(workspace) || selection.isSelected(workspace)) {
       void this.enter(noWorkspace)
       // Left open without a directory, its chat could not even be stopped.

@@ -1,4 +1,5 @@
 // Finding and naming projects.
+import { lastSegment } from "../../../bridge/last-segment.ts"
 import { sameWorkspace, type WorkspaceRequest, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 
 export const noWorkspace: WorkspaceTarget = { kind: "local", directory: "" }
@@ -8,4 +9,4 @@ export const projectForWorkspace = <Project extends WorkspaceRequest>(
   workspace: WorkspaceTarget,
 ) => projects.find((project) => sameWorkspace(project.workspace, workspace))
 
-export const projectNameFromDirectory = (directory: string) => directory.split(/[\\/]/).findLast(Boolean) ?? "Проект"
+export const projectNameFromDirectory = (directory: string) => lastSegment(directory) ?? "Проект"

@@ -1,4 +1,5 @@
 // Where the comment form stands over the page: beside the click if there is room, else under or over the element.
+import { clamp } from "../../../kit/clamp.ts"
 import type { BrowserAnnotationSelection } from "./selection.ts"
 
 const GAP = 12
@@ -11,13 +12,13 @@ export function placeComposer(
   zoom: number,
   area: { width: number; height: number },
 ) {
-  const width = Math.min(MAX_WIDTH, Math.max(0, area.width - 2 * GAP))
+  const width = clamp(area.width - 2 * GAP, 0, MAX_WIDTH)
   const [x, y] = [cursor.x * zoom, cursor.y * zoom]
   const maxLeft = area.width - width - GAP
   const maxTop = area.height - HEIGHT - GAP
   const centred = {
-    left: Math.max(GAP, Math.min(maxLeft, x - width / 2)),
-    top: Math.max(GAP, Math.min(maxTop, y - HEIGHT / 2)),
+    left: clamp(x - width / 2, GAP, maxLeft),
+    top: clamp(y - HEIGHT / 2, GAP, maxTop),
     width,
   }
   const below = (bounds.y + bounds.height) * zoom + GAP

@@ -13,7 +13,7 @@ const EDITOR_LANGUAGES = new Map([
 
 export const editorLanguageFor = (language: string) => EDITOR_LANGUAGES.get(language) ?? language
 
-export function editorDocumentUri({ Uri }: EditorEngine, path: string) {
+function editorDocumentUri({ Uri }: EditorEngine, path: string) {
   const pieces = path.replace(/^[a-z]:/i, "").split(/[\\/]/)
   return Uri.parse(`file:///${pieces.filter(Boolean).map(encodeURIComponent).join("/") || "untitled"}`)
 }

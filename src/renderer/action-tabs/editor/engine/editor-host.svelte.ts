@@ -1,7 +1,9 @@
 // What the code editor and the diff view share: waiting for the engine, the common options, and following their
 // element's size and the user's appearance.
+
 import type { editor } from "monaco-editor/editor"
 import type { Attachment } from "svelte/attachments"
+import { toasts } from "../../../kit/index.ts"
 import { appearanceStore } from "../../../render/appearance/appearance-store.svelte.ts"
 import { fontStack } from "../../../render/appearance/preferences.ts"
 import { type EditorEngine, loadEditorEngine } from "./load-engine.ts"
@@ -39,7 +41,10 @@ export function withEditorEngine(
       (engine) => {
         if (!isRemoved) tearDown = $effect.root(() => setUp(engine, host))
       },
-      (error) => console.error("The editor's engine could not be loaded", error),
+      (error) => {
+        console.error("The editor's engine could not be loaded", error)
+        if (!isRemoved) toasts.error("Не удалось загрузить редактор")
+      },
     )
     return () => {
       isRemoved = true
@@ -48,16 +53,16 @@ export function withEditorEngine(
   }
 }
 
-/** For use inside `setUp`. `onWidth` hears of each new width before the layout. */
+/** For use inside `setUp`. `onWidth` hears of each new width before the layout; `keptOptions` go with every update. */
 export function followHost(
   engine: EditorEngine,
   view: editor.IEditor,
   host: HTMLElement,
-  onWidth?: (width: number) => void,
+  { onWidth, keptOptions }: { onWidth?: (width: number) => void; keptOptions?: object } = {},
 ) {
   $effect(() => {
     applyCodeThemes(engine)
-    view.updateOptions({ fontFamily: codeFont() })
+    view.updateOptions({ ...keptOptions, fontFamily: codeFont() })
   })
 
   $effect(() => {

@@ -1,8 +1,8 @@
 // The sizes that a drag gives the file column and its history. Both are measured from the layout's far edge.
-const between = (least: number, wanted: number, most: number) => Math.round(Math.max(least, Math.min(wanted, most)))
+import { clamp } from "../../../kit/clamp.ts"
 
 export const listWidthAt = (pointerX: number, layout: { right: number; width: number }) =>
-  between(180, layout.right - pointerX, Math.min(420, layout.width * 0.55))
+  Math.round(clamp(layout.right - pointerX, 180, Math.min(420, layout.width * 0.55)))
 
 export const historyHeightAt = (pointerY: number, layout: { bottom: number; height: number }) =>
-  between(160, layout.bottom - pointerY, layout.height * 0.65)
+  Math.round(clamp(layout.bottom - pointerY, 160, layout.height * 0.65))

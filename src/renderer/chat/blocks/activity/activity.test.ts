@@ -24,7 +24,8 @@ test.each([
   [edit("a.ts", { metadata: { filediff: { additions: 0, deletions: 0 } } }), { label: "Не удалось изменить" }],
   [call("edit", { oldString: "", newText: "a\nb" }), { diff: { added: 2, removed: 0 } }],
   [call("apply_patch", { patchText: "*** Add File: Makefile\n+x" }), { filePath: "Makefile" }],
-  [call("question", { questions: [1, 2, 3] }), { label: "Уточнил вопрос", detail: "3 вопроса" }],
+  [call("question", { questions: [1, 2, 3] }), { label: "Уточнил", detail: "3 вопроса" }],
+  [call("question", {}), { label: "Уточнил вопрос", detail: "" }],
   [
     call("lsp", { operation: "hover", filePath: "a/b.ts" }, failed),
     { label: "Проверка не прошла", detail: "hover b.ts" },

@@ -23,6 +23,10 @@ export function toolCallLabel(call: ParsedCall, kind: ActivityKind, diff: DiffCo
   if (kind === "running") return "Выполнение команды"
   if (kind === "searching") return "Поиск по паттерну"
   if (kind === "tool") return status === "error" ? TOOL_FAILED : foreignToolLabel(call)
+  // The count that follows brings the noun.
+  if (kind === "question" && status !== "error" && questionCount(call)) {
+    return status === "completed" ? "Уточнил" : "Уточняю"
+  }
   const changedNothing = diff?.added === 0 && diff.removed === 0
   if (status === "error" || changedNothing) return LABELS[kind].failed
   return status === "completed" ? LABELS[kind].completed : LABELS[kind].active
@@ -34,7 +38,8 @@ function foreignToolLabel({ tool, input }: ParsedCall): string {
   return firstText(input, "command") ? "Выполняю команду" : tool.name.replaceAll("_", " ")
 }
 
-export function toolCallDetail({ tool, input }: ParsedCall, kind: ActivityKind, fileName: string): string {
+export function toolCallDetail(call: ParsedCall, kind: ActivityKind, fileName: string): string {
+  const { tool, input } = call
   if (isFileKind(kind)) return fileName || "файл"
   switch (tool.name) {
     case "grep":
@@ -50,7 +55,7 @@ export function toolCallDetail({ tool, input }: ParsedCall, kind: ActivityKind, 
     case "task":
       return firstText(input, "description", "subagent_type") || "агента"
     case "question":
-      return Array.isArray(input?.questions) ? questionCount(input.questions.length) : ""
+      return questionCount(call)
     case "skill":
       return firstText(input, "name")
     case "lsp":
@@ -64,7 +69,9 @@ const quoted = (text: string) => text && `«${text}»`
 
 const joinPresent = (separator: string, ...texts: string[]) => texts.filter(Boolean).join(separator)
 
-function questionCount(count: number): string {
+function questionCount({ input }: ParsedCall): string {
+  if (!Array.isArray(input?.questions)) return ""
+  const count = input.questions.length
   if (count === 1) return "1 вопрос"
   return count >= 2 && count <= 4 ? `${count} вопроса` : `${count} вопросов`
 }

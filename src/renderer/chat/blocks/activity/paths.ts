@@ -1,4 +1,5 @@
 /** Finds file paths in patches, in free text and in the fields of a tool's JSON. */
+import { lastSegment } from "../../../../bridge/last-segment.ts"
 import { readDiff } from "../../../render/code/diff.ts"
 import { firstFound } from "./parsed-call.ts"
 
@@ -21,7 +22,7 @@ const PATH_TOKEN = /(?<![\w.-])[\w.-]+[\\/][\w./\\-]+\.[a-z][a-z0-9]{0,15}\b/i
 const NAME_TOKEN = /(?<![\w.-])[\w.-]+\.[a-z][a-z0-9]{0,15}\b/i
 
 export function baseName(path: string): string {
-  return path.split(/[\\/]/).findLast(Boolean) ?? path
+  return lastSegment(path) ?? path
 }
 
 export function pathKey(path: string): string {

@@ -38,7 +38,7 @@ export async function loadWorktreeBranches(workspace: WorkspaceTarget): Promise<
   return { state, worktrees: worktrees.filter(({ branch }) => branch) }
 }
 
-export const uncommittedLabel = (count: number) =>
+const uncommittedLabel = (count: number) =>
   count > 0 ? `Незакоммичено: ${count} ${russianPlural(count, "файл", "файла", "файлов")}` : undefined
 
 export function branchItems({ state, worktrees }: WorktreeBranches): BranchItem[] {

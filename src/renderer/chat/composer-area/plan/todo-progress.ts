@@ -30,7 +30,7 @@ export function findLatestTodoCall(messages: readonly PresentedMessage[]): TodoC
 
 export const isTodoCallActive = ({ status }: TodoCall) => status === "pending" || status === "running"
 
-export function parseTodoList(text: string): unknown[] {
+function parseTodoList(text: string): unknown[] {
   try {
     const value = JSON.parse(text)
     const list = Array.isArray(value) ? value : value?.todos
@@ -41,18 +41,18 @@ export function parseTodoList(text: string): unknown[] {
   }
 }
 
-export function isTodoItem(value: unknown): value is TodoItem {
+function isTodoItem(value: unknown): value is TodoItem {
   const item = value as Partial<TodoItem> | null | undefined
   return typeof item?.content === "string" && typeof item.status === "string"
 }
 
-export function readTodoItems({ input, output }: TodoCall): TodoItem[] {
+function readTodoItems({ input, output }: TodoCall): TodoItem[] {
   const itemsOf = (text: string) => parseTodoList(text).filter(isTodoItem).slice(0, MAX_ITEMS)
   const written = itemsOf(output)
   return written.length > 0 ? written : itemsOf(input)
 }
 
-export const collapseWhitespace = (text: string) => text.replace(/\s+/g, " ").trim()
+const collapseWhitespace = (text: string) => text.replace(/\s+/g, " ").trim()
 
 export function summarizeTodoProgress(call: TodoCall): TodoProgress | undefined {
   const items = readTodoItems(call).map((item) => ({ ...item, label: collapseWhitespace(item.content) }))

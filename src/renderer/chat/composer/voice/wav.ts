@@ -1,4 +1,5 @@
 /** The format in which speech is sent for transcription: mono 16-bit WAV. */
+import { clamp } from "../../../kit/clamp.ts"
 
 export const WAV_HEADER_BYTES = 44
 export const SPEECH_SAMPLE_RATE = 16_000
@@ -24,7 +25,7 @@ export function encodeWav(samples: Float32Array, sampleRate: number): ArrayBuffe
   writeText(36, "data")
   view.setUint32(40, dataBytes, true)
   for (let index = 0; index < samples.length; index++) {
-    const sample = Math.max(-1, Math.min(1, samples[index]!))
+    const sample = clamp(samples[index]!, -1, 1)
     view.setInt16(WAV_HEADER_BYTES + index * 2, sample * (sample < 0 ? 32768 : 32767), true)
   }
   return wav

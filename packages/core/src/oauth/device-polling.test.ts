@@ -8,7 +8,12 @@ const minutes = (count: number) => count * 60_000
 
 it.each<[string, () => Options, ReadonlyArray<number>, string]>([
   ["after 15 minutes", () => ({}), [0, 6, 12], "Device authorization timed out"],
-  ["when the code expires", () => ({ lifetimeMs: minutes(8), firstPauseMs: minutes(1), timeoutText: "Late" }), [1, 7], "Late"],
+  [
+    "when the code expires",
+    () => ({ lifetimeMs: minutes(8), firstPauseMs: minutes(1), timeoutText: "Late" }),
+    [1, 7],
+    "Late",
+  ],
   [
     "when it is told to",
     () => {

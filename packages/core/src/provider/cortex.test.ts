@@ -11,7 +11,11 @@ it("names the empty role of an event, wherever the pieces end", async () => {
 })
 
 it.each([
-  ['{"error":"Conversation complete"}', 200, '{"choices":[{"finish_reason":"stop","message":{"content":"","role":"assistant"}}]}'],
+  [
+    '{"error":"Conversation complete"}',
+    200,
+    '{"choices":[{"finish_reason":"stop","message":{"content":"","role":"assistant"}}]}',
+  ],
   ['{"message":"No such model"}', 400, '{"message":"No such model"}'],
   ["<html>", 400, "<html>"],
 ])("answers the refusal %s with %i", async (said, status, text) => {

@@ -69,12 +69,16 @@ describe("Copilot", () => {
     signOutAfterwards("github-copilot")
     return store("github-copilot", { type: "oauth", refresh: "gho", access: "gho", expires: 0 })
   }
-  beforeEach(() => service.on("/models", ({ headers }) => (headers.authorization === "Bearer gho" ? { data } : refuse(401))))
+  beforeEach(() =>
+    service.on("/models", ({ headers }) => (headers.authorization === "Bearer gho" ? { data } : refuse(401))),
+  )
 
   it("signs in by device code, and lists the published models", async () => {
     signOutAfterwards("github-copilot")
     service.on("/login/device/code", () => ({ verification_uri: "https://a.test", user_code: "AB", device_code: "d" }))
-    service.on("/login/oauth/access_token", ({ body }) => (body.device_code === "d" ? { access_token: "gho" } : refuse(400)))
+    service.on("/login/oauth/access_token", ({ body }) =>
+      body.device_code === "d" ? { access_token: "gho" } : refuse(400),
+    )
     const signer = user(server)
     expect((await signer.authorize("github-copilot")).body.instructions).toBe("Enter code: AB")
     expect((await signer.callback("github-copilot")).body).toBe(true)
@@ -83,8 +87,14 @@ describe("Copilot", () => {
     expect(Object.keys(models)).toEqual(["chatty", "responsive", "claude"])
     expect(models).toMatchObject({
       chatty: { name: "chatty", limit: { context: 100_000, output: 8000 } },
-      responsive: { release_date: "2026-02-03", cost: { input: 1, output: 3 }, variants: { low: { reasoningEffort: "low" } } },
-      claude: { variants: { max: { thinking: { budgetTokens: 31_999 } }, high: { thinking: { budgetTokens: 16_000 } } } },
+      responsive: {
+        release_date: "2026-02-03",
+        cost: { input: 1, output: 3 },
+        variants: { low: { reasoningEffort: "low" } },
+      },
+      claude: {
+        variants: { max: { thinking: { budgetTokens: 31_999 } }, high: { thinking: { budgetTokens: 16_000 } } },
+      },
     })
   })
 
@@ -159,7 +169,9 @@ describe("Snowflake", () => {
       { type: "oauth", refresh: "r", access: "a", expires: 1, accountId: account },
     ]) {
       await store(id, credential)
-      expect(await (await user(server).chat(id, "claude")).say("Hello")).toContain("failed: A Snowflake account identifier")
+      expect(await (await user(server).chat(id, "claude")).say("Hello")).toContain(
+        "failed: A Snowflake account identifier",
+      )
     }
     expect(service.requests).toEqual([])
   })
@@ -211,7 +223,10 @@ describe("xAI", () => {
     service.on("/oauth2/token", () => refuse(400, { error: "access_denied" }))
     const signer = user(server)
     expect((await signer.authorize("xai")).body.url).toBe("https://a.test")
-    expect(await signer.callback("xai")).toMatchObject({ status: 400, body: { name: "ProviderAuthOauthCallbackFailed" } })
+    expect(await signer.callback("xai")).toMatchObject({
+      status: 400,
+      body: { name: "ProviderAuthOauthCallbackFailed" },
+    })
     expect(storedCredential("xai")).toBeUndefined()
   })
 

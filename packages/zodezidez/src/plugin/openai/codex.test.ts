@@ -36,7 +36,8 @@ describe("the sign-in", () => {
     const signer = user(server)
     const asked = new URL((await signer.authorize("openai")).body.url).searchParams
     service.on("/oauth/token", ({ body }) =>
-      body.code === "code" && createHash("sha256").update(body.code_verifier).digest("base64url") === asked.get("code_challenge")
+      body.code === "code" &&
+      createHash("sha256").update(body.code_verifier).digest("base64url") === asked.get("code_challenge")
         ? {
             access_token: "a1",
             refresh_token: "r1",
@@ -77,7 +78,9 @@ describe("the sign-in", () => {
     service.on("/api/accounts/deviceauth/usercode", () => ({ device_auth_id: "d", user_code: "AB-12" }))
     service.on("/api/accounts/deviceauth/token", () => refuse(status, { authorization_code: "c", code_verifier: "v" }))
     service.on("/oauth/token", ({ body }) =>
-      body.code_verifier === "v" ? { access_token: jwt({ organizations: [{ id: "acct" }] }), refresh_token: "r" } : refuse(400),
+      body.code_verifier === "v"
+        ? { access_token: jwt({ organizations: [{ id: "acct" }] }), refresh_token: "r" }
+        : refuse(400),
     )
     const signer = user(server)
     expect((await signer.authorize("openai", 1)).body.instructions).toBe("Enter code: AB-12")

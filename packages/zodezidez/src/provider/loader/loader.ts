@@ -18,7 +18,12 @@ export interface Setup {
   readonly directory: string
 }
 
-export type GetModel = (sdk: SDK, modelID: string, options: Options, model: Model) => LanguageModel | Promise<LanguageModel>
+export type GetModel = (
+  sdk: SDK,
+  modelID: string,
+  options: Options,
+  model: Model,
+) => LanguageModel | Promise<LanguageModel>
 
 export interface Result {
   /** The provider enters the registry without a key, a stored credential or a configuration. */

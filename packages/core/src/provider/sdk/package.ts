@@ -3,10 +3,12 @@ import * as Npm from "../../npm.ts"
 import { BUNDLED_PROVIDERS } from "./bundled.ts"
 import type { Factory } from "./object.ts"
 
+export const GITLAB_VERSION = "6.25.1"
+
 /** Too large to come with the server. Their later versions may make models that it can't call. */
 const versions = new Map([
   ["@jerome-benoit/sap-ai-provider", "4.9.1"],
-  ["gitlab-ai-provider", "6.25.1"],
+  ["gitlab-ai-provider", GITLAB_VERSION],
 ])
 
 const locate = async (name: string) => {

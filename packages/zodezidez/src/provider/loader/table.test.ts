@@ -122,3 +122,34 @@ describe("a stored key that an SDK package reads from the environment", () => {
     expect(process.env[name]).toBe("mine")
   })
 })
+
+it.each([
+  ["cloudflare-workers-ai", {}, "CLOUDFLARE_ACCOUNT_ID is missing. Set it with"],
+  [
+    "cloudflare-ai-gateway",
+    { CLOUDFLARE_ACCOUNT_ID: "a" },
+    "CLOUDFLARE_GATEWAY_ID missing. Set with: export CLOUDFLARE_GATEWAY_ID=<value>",
+  ],
+  [
+    "cloudflare-ai-gateway",
+    { CLOUDFLARE_ACCOUNT_ID: "a", CLOUDFLARE_GATEWAY_ID: "g" },
+    "(or CF_AIG_TOKEN) is required",
+  ],
+  ["snowflake-cortex", { SNOWFLAKE_ACCOUNT: "a" }, "missing credentials (SNOWFLAKE_CORTEX_TOKEN)"],
+])("%s with only %j says what it lacks when a model is used", (id, env, message) => {
+  const { autoload, getModel } = load(id, { env })
+  expect(autoload).toBe(false)
+  expect(() => getModel!(sdk(), "m", {}, model("m"))).toThrow(message)
+})
+
+it("Cloudflare takes its account and gateway from the stored credential", async () => {
+  const credential = { type: "api", key: "k", metadata: { accountId: "a", gatewayId: "g" } } as Setup["credential"]
+  const workers = load("cloudflare-workers-ai", { credential })
+  expect([workers.autoload, workers.options?.apiKey, workers.vars?.({})]).toEqual([
+    true,
+    "k",
+    { CLOUDFLARE_ACCOUNT_ID: "a" },
+  ])
+  const gateway = load("cloudflare-ai-gateway", { credential })
+  expect(await gateway.getModel!(sdk(), "openai/m", {}, model("m"))).toMatchObject({ specificationVersion: "v3" })
+})

@@ -12,7 +12,10 @@ import { construct, type LanguageModel, type SDK } from "@zodezidez/core/provide
 import { shareKey } from "@zodezidez/core/provider/shared-key"
 import { azure, azureCognitiveServices } from "./azure.ts"
 import { amazonBedrock } from "./bedrock.ts"
+import { cloudflareAIGateway, cloudflareWorkersAI } from "./cloudflare.ts"
+import { gitlab } from "./gitlab.ts"
 import { apiCredential, configured, type GetModel, type Loader } from "./loader.ts"
+import { snowflakeCortex } from "./snowflake.ts"
 import { googleVertex, googleVertexAnthropic } from "./vertex.ts"
 
 export const OPENAI_HEADER_TIMEOUT_DEFAULT = 300_000
@@ -74,6 +77,10 @@ export const custom: ReadonlyMap<string, Loader> = new Map<string, Loader>([
   ["google-vertex-anthropic", googleVertexAnthropic],
   ["sap-ai-core", sapAICore],
   ["zenmux", () => ({ autoload: false, options: { headers: attribution() } })],
+  ["gitlab", gitlab],
+  ["cloudflare-workers-ai", cloudflareWorkersAI],
+  ["cloudflare-ai-gateway", cloudflareAIGateway],
   ["cerebras", withHeaders(CEREBRAS_INTEGRATION)],
   ["kilo", () => ({ autoload: false, options: { headers: attribution() } })],
+  ["snowflake-cortex", snowflakeCortex],
 ])

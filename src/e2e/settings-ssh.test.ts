@@ -140,6 +140,7 @@ describe.skipIf(!hasSshd)("an SSH project through its screens", () => {
     await it.app.page.getByText("Удалённые проекты ещё не подключены.").waitFor()
     expect(await it.bridge.listSshWorkspaces()).toEqual([])
     await closeSettings(it.app)
-    await sidebarOf(it.app).getByText("Проектов нет").waitFor()
+    await sidebarOf(it.app).getByText("Местный чат").waitFor()
+    await expect.poll(() => sidebarOf(it.app).getByText("shop", { exact: true }).count()).toBe(0)
   })
 })

@@ -1,5 +1,7 @@
 // The action tabs panel, with its editor and terminal, is loaded when a panel first opens.
+
 import type { Component } from "svelte"
+import { toasts } from "../../kit/index.ts"
 import type { ActionTabsPanelProps } from "./panel-props.ts"
 
 export class PanelLoader {
@@ -12,6 +14,7 @@ export class PanelLoader {
       this.component ??= module.default
     } catch (error) {
       console.error("The action tabs panel could not be loaded", error)
+      toasts.error("Не удалось загрузить панель")
     }
   }
 }

@@ -1,5 +1,4 @@
 // How a row names and sums up a rule.
-import { lastSegment } from "../../../bridge/last-segment.ts"
 import type { ProjectRule } from "../../../bridge/records/agent-settings.ts"
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
@@ -9,7 +8,7 @@ const cut = (text: string, length: number) => text.slice(0, length).replace(/[\u
 
 /** The file's name. A file named by a UUID says nothing, so its first line speaks for it. */
 export function ruleTitle({ source, content = "" }: ProjectRule): string {
-  const name = (lastSegment(source) ?? source).replace(/\.md$/i, "")
+  const name = (source.split(/[/\\]/).at(-1) || source).replace(/\.md$/i, "")
   if (!UUID.test(name)) return name
   const [firstLine = ""] = content.trim().split(/\r?\n/, 1)
   return cut(firstLine, 72) || "Правило"

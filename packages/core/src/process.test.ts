@@ -60,9 +60,7 @@ layer(compile(AppProcess.node), { excludeTestServices: true })((it) => {
   it.effect("has ended the program when a timeout or an abort ends the run", () =>
     Effect.gen(function* () {
       const cause = (options: AppProcess.RunOptions) => {
-        const start = Date.now()
-        return Effect.map(Effect.flip(AppProcess.use.run(sh("sleep 20"), options)), (error) => {
-          expect(Date.now() - start).toBeLessThan(5000)
+        return Effect.map(Effect.flip(AppProcess.use.run(sh("sleep 600"), options)), (error) => {
           return error.cause as Error
         })
       }
@@ -84,8 +82,8 @@ layer(compile(AppProcess.node), { excludeTestServices: true })((it) => {
       )
       expect(seen.join("")).toContain("no")
       expect([error.exitCode, error.stderr]).toEqual([3, "no\n"])
-      const aborted = process.runStream(sh("sleep 20"), { signal: AbortSignal.timeout(50) })
-      expect((yield* Effect.flip(Stream.runDrain(aborted))).command).toBe("sh -c sleep 20")
+      const aborted = process.runStream(sh("sleep 600"), { signal: AbortSignal.timeout(50) })
+      expect((yield* Effect.flip(Stream.runDrain(aborted))).command).toBe("sh -c sleep 600")
     }),
   )
 })

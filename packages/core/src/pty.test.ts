@@ -2,9 +2,10 @@ import { realpathSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect, Layer, Logger } from "effect"
-import { describe, expect, vi } from "vitest"
+import { describe, expect } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
 import * as Pty from "./pty.ts"
+import { waitFor } from "./testing/eventually.ts"
 import { temporaryFolder } from "./testing/git-repository.ts"
 import { locationAt, recordEvents } from "./testing/location.ts"
 
@@ -25,7 +26,6 @@ const client = () => {
   return { heard, text, onData: keep, onEnd: keep }
 }
 
-const until = (condition: () => void) => Effect.promise(() => vi.waitFor(condition, { timeout: 10_000, interval: 5 }))
 const script = (text: string) => ({ command: "/bin/sh", args: ["-c", text] })
 
 describe("terminals", () => {
@@ -41,7 +41,7 @@ describe("terminals", () => {
       attachment.activate()
       yield* pty.update(info.id, { title: "", size: { rows: 11, cols: 99 } })
       attachment.write('echo "<$TERM $ZODEZIDEZ_TERMINAL $(pwd) $(stty size)>"\n')
-      yield* until(() => expect(text()).toContain(`<xterm-256color 1 ${realpathSync(directory)} 11 99>`))
+      yield* waitFor(() => expect(text()).toContain(`<xterm-256color 1 ${realpathSync(directory)} 11 99>`))
       expect(yield* pty.get(info.id)).toEqual(info)
       expect(events).toEqual([
         { type: "pty.created", data: { info }, location: { directory } },
@@ -78,7 +78,7 @@ describe("terminals", () => {
       const [early, late, broken] = [client(), client(), client()]
       const first = yield* pty.attach(id, early)
       first.activate()
-      yield* until(() => expect(early.text()).toBe("ready"))
+      yield* waitFor(() => expect(early.text()).toBe("ready"))
       const failing = yield* pty.attach(id, {
         ...broken,
         onData: (chunk) => {
@@ -90,7 +90,7 @@ describe("terminals", () => {
       const second = yield* pty.attach(id, late)
       expect(second.replay).toBe("ready")
       yield* pty.write(id, "\n")
-      yield* until(() => expect(early.heard.at(-1)).toEqual({ exitCode: 3 }))
+      yield* waitFor(() => expect(early.heard.at(-1)).toEqual({ exitCode: 3 }))
       expect([late.heard, broken.heard.length]).toEqual([[], 1])
       second.activate()
       expect([late.text(), late.heard.at(-1)]).toEqual(["\r\ndone", { exitCode: 3 }])
@@ -98,7 +98,7 @@ describe("terminals", () => {
       expect(yield* pty.get(id)).toMatchObject({ status: "exited", exitCode: 3 })
       expect((yield* Effect.flip(pty.attach(id, late)))._tag).toBe("Pty.ExitedError")
       yield* pty.write(id, "ignored")
-      yield* until(() => expect(types().at(-1)).toEqual(["pty.exited", id]))
+      yield* waitFor(() => expect(types().at(-1)).toEqual(["pty.exited", id]))
       yield* pty.remove(id)
       expect(types().at(-1)).toEqual(["pty.deleted", id])
       expect((yield* Effect.flip(pty.get(id)))._tag).toBe("Pty.NotFoundError")
@@ -114,9 +114,9 @@ describe("terminals", () => {
       for (let count = 0; count <= Pty.EXITED_LIMIT; count++) {
         const { id } = yield* pty.create(script("exit"))
         ids.push(id)
-        yield* until(() => expect(types()).toContainEqual(["pty.exited", id]))
+        yield* waitFor(() => expect(types()).toContainEqual(["pty.exited", id]))
       }
-      yield* until(() =>
+      yield* waitFor(() =>
         expect(types().slice(-2)).toEqual([
           ["pty.exited", ids.at(-1)],
           ["pty.deleted", ids[0]],
@@ -139,7 +139,7 @@ describe("terminals", () => {
         attachment.activate()
       }).pipe(Effect.provide(layer))
       expect(listener.heard).toEqual([{}])
-      yield* until(() => expect(() => process.kill(pid, 0)).toThrow())
+      yield* waitFor(() => expect(() => process.kill(pid, 0)).toThrow())
       yield* Effect.promise(() => sleep(50))
       expect(types()).toEqual([["pty.created", "info"]])
     })

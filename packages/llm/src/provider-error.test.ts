@@ -22,9 +22,8 @@ describe("isContextOverflow", () => {
   })
 
   it("stays fast on a long text", () => {
-    const start = performance.now()
+    // A backtracking pattern would outlast the test's time limit.
     expect(isContextOverflow("input length exceeds ".repeat(50_000))).toBe(false)
-    expect(performance.now() - start).toBeLessThan(2000)
   })
 })
 

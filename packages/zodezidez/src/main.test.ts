@@ -2,7 +2,8 @@ import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { expect, it, onTestFinished, vi } from "vitest"
+import { eventually } from "@zodezidez/core/testing/eventually"
+import { expect, it, onTestFinished } from "vitest"
 import { isStep, told } from "./testing/chat.ts"
 import { folder } from "./testing/folder.ts"
 import * as ModelServer from "./testing/model-server.ts"
@@ -49,7 +50,7 @@ it("killed in the middle of an answer, has the conversation when it is started a
   models.reply([{ text: "Well, " }, { pause: Number.POSITIVE_INFINITY }], { matches: isStep })
   const cutOff = expect(first.call(path, prompt("Speak"))).rejects.toThrow()
   // The text itself is stored once it is complete.
-  await vi.waitFor(async () => expect((await first.call(path)).flatMap(told)).toEqual(["Speak", ""]), 10_000)
+  await eventually(async () => expect((await first.call(path)).flatMap(told)).toEqual(["Speak", ""]))
   first.child.kill("SIGKILL")
   await cutOff
 

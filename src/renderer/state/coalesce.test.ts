@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest"
+import { expect, test } from "vitest"
 import { coalesce } from "./coalesce.ts"
 
 test("calls during a run share one further run, also after a failure", async () => {
@@ -11,7 +11,7 @@ test("calls during a run share one further run, also after a failure", async () 
 
   runs[0]!.reject(new Error("offline"))
   await expect(first).rejects.toThrow("offline")
-  await vi.waitFor(() => expect(runs).toHaveLength(2))
+  await expect.poll(() => runs).toHaveLength(2)
   runs[1]!.resolve()
   await Promise.all(later)
   expect(runs).toHaveLength(2)

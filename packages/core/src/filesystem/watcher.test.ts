@@ -6,6 +6,7 @@ import { Effect, Exit, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
 import * as LayerNode from "../effect/layer-node.ts"
+import { waitFor } from "../testing/eventually.ts"
 import { repository, temporaryFolder } from "../testing/git-repository.ts"
 import { locationAt, recordEvents } from "../testing/location.ts"
 import * as NativeWatcher from "./native-watcher.ts"
@@ -21,10 +22,9 @@ const changes = (root: string, run: () => void, expected: ReadonlyArray<string>)
   const seen = () => events.map(({ data }) => data as { file: string; event: string })
   const probe = join(root, ".git", "HEAD")
   const draft = join(temporaryFolder(), "HEAD")
-  const wait = (condition: () => void) => Effect.promise(() => vi.waitFor(condition, { timeout: 10_000 }))
   return Effect.gen(function* () {
     // The watching has begun once a change is noticed.
-    yield* wait(() => {
+    yield* waitFor(() => {
       // In one step, as Git does it: with half a HEAD this would be no repository.
       writeFileSync(draft, "ref: refs/heads/probe\n")
       renameSync(draft, probe)
@@ -32,7 +32,7 @@ const changes = (root: string, run: () => void, expected: ReadonlyArray<string>)
     })
     events.length = 0
     run()
-    yield* wait(() => {
+    yield* waitFor(() => {
       const files = seen().map(({ file }) => file)
       expect(files).toEqual(expect.arrayContaining(expected.map((file) => join(root, file))))
     })
@@ -86,6 +86,6 @@ it.effect("a subscription that comes too late is given back", () => {
     expect(Exit.isFailure(yield* Fiber.await(watching))).toBe(true)
     expect(unsubscribe).not.toHaveBeenCalled()
     arrive()
-    yield* Effect.promise(() => vi.waitFor(() => expect(unsubscribe).toHaveBeenCalledOnce()))
+    yield* waitFor(() => expect(unsubscribe).toHaveBeenCalledOnce())
   })
 })

@@ -18,7 +18,7 @@ const isAlive = (pid: number) => {
 
 // Processes end a moment after their signal.
 const isGone = async (pid: number) => {
-  for (let attempt = 0; attempt < 100 && isAlive(pid); attempt++) await new Promise((next) => setTimeout(next, 10))
+  for (let attempt = 0; attempt < 1000 && isAlive(pid); attempt++) await new Promise((next) => setTimeout(next, 10))
   return !isAlive(pid)
 }
 
@@ -93,13 +93,13 @@ layer(compile(ProcessSpawner.node))((it) => {
 
   it.effect("doesn't wait for a descendant that left the process group and holds the output open", () =>
     Effect.gen(function* () {
-      const { pid, leader, waited } = yield* descendant("setsid sleep 30 & echo $!; wait", { forceKillAfter: 300 })
-      expect(waited).toBeLessThan(2000)
-      expect(isAlive(leader)).toBe(false)
+      const script = "setsid sh -c 'echo $$; exec sleep 120' & wait"
+      const { pid, leader } = yield* descendant(script, { forceKillAfter: 300 })
+      expect([isAlive(leader), isAlive(pid)]).toEqual([false, true])
       process.kill(pid)
       // Without a grace period there is no second signal to wait for.
-      const plain = yield* descendant("setsid sleep 30 & echo $!; wait")
-      expect(plain.waited).toBeLessThan(2000)
+      const plain = yield* descendant(script)
+      expect(isAlive(plain.pid)).toBe(true)
       process.kill(plain.pid)
     }),
   )

@@ -31,11 +31,10 @@ describe("a body", () => {
   })
 
   it("may be long and full of escapes", () => {
-    const start = performance.now()
+    // A backtracking pattern would outlast the test's time limit.
     expect(redactBody(`{"token":"${'\\"'.repeat(500_000)}"}`, [])).toBe('{"token":"<redacted>"}')
     redactBody("token=".repeat(170_000), [])
     redactBody('"token":'.repeat(130_000), [])
     redactBody("://a:".repeat(200_000), [])
-    expect(performance.now() - start).toBeLessThan(2000)
   })
 })

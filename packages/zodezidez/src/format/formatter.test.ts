@@ -1,4 +1,5 @@
 import * as Npm from "@zodezidez/core/npm"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { afterEach, expect, it, vi } from "vitest"
 import { folder } from "../testing/folder.ts"
 import { catalogue } from "./formatter.ts"
@@ -15,7 +16,7 @@ it("waits for the install of a formatter once, and only for a while", async () =
   const search = () => prettier.enabled({ directory, worktree: directory, experimentalOxfmt: false })
 
   const first = search()
-  await vi.waitFor(() => expect(Npm.which).toHaveBeenCalledOnce())
+  await eventually(() => expect(Npm.which).toHaveBeenCalledOnce())
   await vi.advanceTimersByTimeAsync(10_000)
   expect(await first).toBe(false)
   expect(await search()).toBe(false)

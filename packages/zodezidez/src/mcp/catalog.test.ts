@@ -29,7 +29,7 @@ const connect = (pages: ReadonlyArray<ReadonlyArray<Tool>>, result: CallToolResu
     server.setRequestHandler(CallToolRequestSchema, async ({ params }, { sendNotification }) => {
       calls.push(params.arguments)
       const progressToken = params._meta!.progressToken!
-      for (let progress = 0; progress < 3; progress++) {
+      for (let progress = 0; progress < 12; progress++) {
         await new Promise((resolve) => setTimeout(resolve, 60))
         await sendNotification({ method: "notifications/progress", params: { progressToken, progress } })
       }
@@ -92,7 +92,7 @@ it.live("lets a model call a tool for as long as the server reports progress", (
     })
     const { signal } = new AbortController()
     const result = yield* Effect.promise(() =>
-      McpCatalog.callTool({ def, client, timeout: 100 }, { path: "x" }, signal),
+      McpCatalog.callTool({ def, client, timeout: 600 }, { path: "x" }, signal),
     )
     expect(McpCatalog.toModelResult(result)).toMatchObject({ content: [{ type: "text", text: '{"a":1}' }] })
     expect(calls).toEqual([{ path: "x" }])

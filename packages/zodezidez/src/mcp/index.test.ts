@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import { Effect, Fiber, Logger } from "effect"
 import { expect, vi } from "vitest"
 import { project, published, server, stdioServer } from "../testing/mcp/project.ts"
@@ -25,19 +26,12 @@ const isAlive = (pid: number) => {
     return false
   }
 }
-const gone = (pids: ReadonlyArray<number>) =>
-  Effect.promise(() => vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), 5000))
+const gone = (pids: ReadonlyArray<number>) => waitFor(() => expect(pids.filter(isAlive)).toEqual([]))
 
 const silent = (timeout: number) => ({
   type: "local" as const,
   command: [process.execPath, "-e", "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"],
   timeout,
-})
-
-const timed = Effect.fnUntraced(function* <A, E, R>(effect: Effect.Effect<A, E, R>) {
-  const start = performance.now()
-  const value = yield* effect
-  return { value, time: performance.now() - start }
 })
 
 it.live("offers what a local server has", () =>
@@ -62,7 +56,7 @@ it.live("offers what a local server has", () =>
 
         expect(yield* call("my_server_grow")).toBe("ok")
         const changed = ["mcp.tools.changed", { server: "my.server" }]
-        yield* Effect.promise(() => vi.waitFor(() => expect(published).toContainEqual(changed)))
+        yield* waitFor(() => expect(published).toContainEqual(changed))
         expect(yield* tools()).toHaveProperty("my_server_grown")
         expect(yield* Effect.flip(connect("constructor"))).toMatchObject({ _tag: "MCP.NotFoundError" })
       }),
@@ -158,19 +152,13 @@ it.live("waits for a silent server as long as its time-out, and no other project
     const { url } = yield* silentServer
     const local = project({ silent: silent(400), good: stdioServer })
     const remote = project({ silent: { type: "remote", url: url.href, timeout: 400 } })
-    const other = project({})
-    const first = Effect.all(
-      [local, remote, other].map(({ run }) => run(timed(status()))),
-      { concurrency: "unbounded" },
-    )
-    const [inLocal, inRemote, inOther] = yield* first
+    const patient = project({ silent: { type: "remote", url: url.href, timeout: 600_000 } })
+    const waiting = yield* Effect.forkChild(patient.run(status()), { startImmediately: true })
+    const [inLocal, inRemote] = yield* Effect.all([local.run(status()), remote.run(status())], { concurrency: 2 })
     const failed = { silent: { status: "failed", error: "Operation timed out after 400ms" } }
-    expect(inLocal!.value).toEqual({ ...failed, good: { status: "connected" } })
-    expect(inRemote!.value).toEqual(failed)
-    // The silent server ignores signals too, which takes two seconds to overcome.
-    expect(inLocal!.time).toBeLessThan(1500)
-    expect(inRemote!.time).toBeLessThan(1500)
-    expect(inOther!.time).toBeLessThan(300)
+    expect(inLocal).toEqual({ ...failed, good: { status: "connected" } })
+    expect(inRemote).toEqual(failed)
+    expect(waiting.pollUnsafe()).toBeUndefined()
   }).pipe(Effect.scoped, Effect.provide(server())),
 )
 

@@ -1,6 +1,7 @@
 import { it } from "@effect/vitest"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as SessionTodo from "@zodezidez/schema/session-todo"
 import { WorkspaceID } from "@zodezidez/schema/workspace-id"
@@ -120,7 +121,7 @@ it.layer(services)((it) => {
       const response = yield* follow("global")
       expect(vi.getTimerCount()).toBe(idle + 1)
       yield* Effect.promise(() => response.body!.cancel())
-      yield* Effect.promise(() => vi.waitFor(() => expect(vi.getTimerCount()).toBe(idle)))
+      yield* waitFor(() => expect(vi.getTimerCount()).toBe(idle))
     }),
   )
 })

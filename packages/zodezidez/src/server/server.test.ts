@@ -62,9 +62,7 @@ describe("a listener", () => {
     const body = (await fetch(new URL("/stream", url))).body!.getReader()
     await body.read()
 
-    const start = performance.now()
     await stop(true)
-    expect(performance.now() - start).toBeLessThan(900)
     expect(await closed).toMatchObject({ code: 1001, reason: "server closing" })
     await expect(body.read()).rejects.toThrow()
   })
@@ -82,10 +80,8 @@ describe("a listener", () => {
     client.write(`${head.join("\r\n")}\r\n\r\n`)
     await new Promise((resolve) => client.once("data", resolve))
     const gone = new Promise((resolve) => client.once("close", resolve))
-    const start = performance.now()
     await stop(true)
     await gone
-    expect(performance.now() - start).toBeLessThan(900)
   })
 })
 

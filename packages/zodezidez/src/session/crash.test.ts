@@ -1,11 +1,13 @@
 // Kills a server while a tool runs, and looks at what the next one makes of the conversation.
+
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import { Effect } from "effect"
-import { expect, vi } from "vitest"
+import { expect } from "vitest"
 import { chat, isStep, told } from "../testing/chat.ts"
 import { folder } from "../testing/folder.ts"
 import * as ModelServer from "../testing/model-server.ts"
@@ -34,9 +36,7 @@ it.live("a server killed during a call leaves a chat that says so and goes on", 
       env: { ...process.env, MODEL: models.url, PROJECT: directory, DATABASE: database },
       stdio: ["ignore", "ignore", "inherit"],
     })
-    const pid = yield* Effect.promise(() =>
-      vi.waitFor(() => Number(/\d+\n/.exec(readFileSync(join(directory, "pid"), "utf8"))![0]), { timeout: 20_000 }),
-    )
+    const pid = yield* waitFor(() => Number(/\d+\n/.exec(readFileSync(join(directory, "pid"), "utf8"))![0]))
     const ended = once(child, "exit")
     child.kill("SIGKILL")
     yield* Effect.promise(() => ended)

@@ -1,5 +1,6 @@
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { jsonSchema, tool } from "ai"
@@ -132,7 +133,7 @@ it.live("starts a tool only when its call has been dealt with, and stops it when
         ),
       ),
     ).pipe(Effect.forkChild)
-    yield* Effect.promise(() => vi.waitFor(() => expect(log).toEqual(["dealt with", "started"])))
+    yield* waitFor(() => expect(log).toEqual(["dealt with", "started"]))
     yield* Fiber.interrupt(reading)
     yield* Effect.promise(() => stopped.promise)
   }),
@@ -145,7 +146,7 @@ it.live("cancels the request when nobody reads on", () =>
       Stream.runForEachWhile(stream, ({ type }) => Effect.succeed(type !== "text-delta")),
     )
     yield* inServer({}, stream)
-    yield* Effect.promise(() => vi.waitFor(() => expect(models.requests[0]?.isAborted).toBe(true)))
+    yield* waitFor(() => expect(models.requests[0]?.isAborted).toBe(true))
   }),
 )
 

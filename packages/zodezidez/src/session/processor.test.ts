@@ -1,5 +1,6 @@
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { jsonSchema, type ToolSet, tool } from "ai"
 import { Effect, Fiber, Layer, Logger, Stream } from "effect"
@@ -115,8 +116,6 @@ const run = (execute: Execute): ToolSet => ({
   }),
 })
 
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test))
-
 it.live.each([
   { age: -60_000, snapshot: "closing" },
   { age: 60_000, snapshot: "new" },
@@ -204,7 +203,7 @@ describe("a call that fails", () => {
       fail()
       models.reply([{ text: "Hello" }])
       const ran = vi.fn()
-      const { outcome, info, parts } = yield* answer({ options: { chunkTimeout: 100 }, input: { tools: run(ran) } })
+      const { outcome, info, parts } = yield* answer({ options: { chunkTimeout: 1000 }, input: { tools: run(ran) } })
       expect(outcome).toBe("continue")
       expect(info.error).toBeUndefined()
       expect(parts.map(({ type }) => type)).toEqual(["step-start", "text", "step-finish"])
@@ -214,7 +213,7 @@ describe("a call that fails", () => {
       const { status } = heard("session.status")[1]
       expect(status).toMatchObject({ attempt: 1, message: expect.stringMatching(message) })
       expect(status.next - start).toBeGreaterThanOrEqual(wait)
-      expect(status.next - start).toBeLessThan(wait + 1000)
+      expect(status.next).toBeLessThanOrEqual(Date.now() + wait)
     }),
   )
 

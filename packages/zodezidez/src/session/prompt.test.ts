@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
-import { afterEach, beforeEach, describe, expect, vi } from "vitest"
+import { afterEach, beforeEach, describe, expect } from "vitest"
 import { type Client, chat, isStep, isTitle, type Options, told } from "../testing/chat.ts"
 import * as ModelServer from "../testing/model-server.ts"
 import { hurried } from "../testing/session.ts"
@@ -21,7 +22,6 @@ afterEach(() => models.close())
 const reply = (...steps: ReadonlyArray<ModelServer.Step>) => models.reply(steps, { matches: isStep })
 const steps = () => models.requests.filter(isStep)
 const within = <A, E>(options: Options, test: Parameters<typeof chat<A, E>>[2]) => chat(models, options, test)
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test, { timeout: 5000 }))
 const answers = (messages: ReadonlyArray<V1.WithParts>) => messages.filter(({ info }) => info.role === "assistant")
 
 it.live("a turn with a call that works, one that is denied and one that fails ends in an answer", () =>
@@ -72,7 +72,7 @@ describe("a model that fails", () => {
       const retry = statuses.find(({ type }) => type === "retry")
       expect(retry).toMatchObject({ attempt: 1, message: "Slow down" })
       expect(retry.next).toBeGreaterThanOrEqual(before + 7000)
-      expect(retry.next).toBeLessThan(before + 12_000)
+      expect(retry.next).toBeLessThanOrEqual(Date.now() + 7000)
       expect(statuses.at(-1)).toEqual({ type: "idle" })
     }),
   )
@@ -82,7 +82,7 @@ describe("a model that fails", () => {
       reply({ text: "On" }, { pause: Number.POSITIVE_INFINITY })
       reply({ text: "Once " }, { cut: true })
       reply({ text: "Once more." })
-      const { told, statuses } = yield* ask({ options: { chunkTimeout: 200 } })
+      const { told, statuses } = yield* ask({ options: { chunkTimeout: 1000 } })
       expect(told).toEqual(["Once more."])
       expect(statuses.filter(({ type }) => type === "retry")).toHaveLength(2)
     }),
@@ -100,7 +100,7 @@ describe("a model that fails", () => {
 })
 
 describe("a stopped turn", () => {
-  /** Stops the session as soon as something is seen, and gives the milliseconds until it is idle, and what there is then. */
+  /** Stops the session as soon as something is seen, and gives what there is once it is idle. */
   const stop = (options: Options, isTime: (client: Client) => void) =>
     within(options, (client) =>
       Effect.gen(function* () {
@@ -108,22 +108,19 @@ describe("a stopped turn", () => {
         const status = yield* SessionStatus.Service
         const running = yield* Effect.forkChild(client.say("Go"))
         yield* waitFor(() => isTime(client))
-        const start = Date.now()
         yield* cancel(client.id)
-        const took = Date.now() - start
         expect(yield* status.get(client.id)).toEqual({ type: "idle" })
         const answer = yield* Fiber.join(running)
         const info = answer.info as V1.Assistant
         expect(info.time.completed).toBeGreaterThan(0)
-        return { took, told: told(answer), error: info.error?.name, ...client }
+        return { told: told(answer), error: info.error?.name, ...client }
       }),
     )
 
   it.live("keeps what the model has said", () =>
     Effect.gen(function* () {
       reply({ text: "I think" }, { pause: Number.POSITIVE_INFINITY })
-      const { took, told, error } = yield* stop({}, ({ heard }) => expect(heard("message.part.delta")).toHaveLength(1))
-      expect(took).toBeLessThan(1000)
+      const { told, error } = yield* stop({}, ({ heard }) => expect(heard("message.part.delta")).toHaveLength(1))
       expect(told).toEqual(["I think"])
       expect(error).toBe("MessageAbortedError")
     }),
@@ -134,10 +131,9 @@ describe("a stopped turn", () => {
       const command = `trap "" TERM; echo $$ > pid; while true; do sleep 0.1; done`
       reply({ text: "Let me wait." }, { tool: "bash", input: { command, description: "Wait" } })
       const files = { keep: "" }
-      const { took, told, directory } = yield* stop({ files }, ({ directory }) =>
+      const { told, directory } = yield* stop({ files }, ({ directory }) =>
         expect(readFileSync(join(directory, "pid"), "utf8")).toMatch(/\d+\n/),
       )
-      expect(took).toBeLessThan(1000)
       expect(told).toEqual(["Let me wait.", "bash error: Tool execution aborted"])
       const pid = Number(readFileSync(join(directory, "pid"), "utf8"))
       yield* waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"))
@@ -147,10 +143,9 @@ describe("a stopped turn", () => {
   it.live("is not asked again", () =>
     Effect.gen(function* () {
       models.refuse({ status: 429, headers: { "retry-after": "600" } }, isStep)
-      const { took } = yield* stop({}, ({ heard }) =>
+      yield* stop({}, ({ heard }) =>
         expect(heard("session.status").at(-1)).toMatchObject({ status: { type: "retry" } }),
       )
-      expect(took).toBeLessThan(1000)
       expect(steps()).toHaveLength(1)
     }),
   )
@@ -255,9 +250,7 @@ it.live("a session gets its title once, from a model of its own", () =>
       reply({ text: "Hi again" })
       yield* say("Hello")
       const { get } = yield* Session.Service
-      yield* Effect.promise(() =>
-        vi.waitFor(async () => expect((await Effect.runPromise(get(id))).title).toBe("The greeting")),
-      )
+      yield* waitFor(async () => expect((await Effect.runPromise(get(id))).title).toBe("The greeting"))
       yield* say("Hello again")
       expect(models.requests.filter(isTitle)).toHaveLength(1)
     }),

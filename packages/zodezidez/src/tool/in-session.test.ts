@@ -1,8 +1,10 @@
 // The tools that steer sessions, called by a model in a session at work.
+
 import { it } from "@effect/vitest"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, Layer } from "effect"
-import { afterEach, beforeEach, expect, vi } from "vitest"
+import { afterEach, beforeEach, expect } from "vitest"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as Question from "../question/index.ts"
 import * as SessionPrompt from "../session/prompt.ts"
@@ -18,7 +20,6 @@ afterEach(() => models.close())
 
 const reply = (...steps: ReadonlyArray<ModelServer.Step>) => models.reply(steps, { matches: isStep })
 const steps = () => models.requests.filter(isStep)
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test, { timeout: 5000 }))
 const flags = (given: Partial<RuntimeFlags.Service["Service"]>) =>
   [RuntimeFlags.node, Layer.succeed(RuntimeFlags.Service, { client: "cli", ...given } as never)] as const
 

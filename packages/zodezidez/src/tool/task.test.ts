@@ -1,9 +1,10 @@
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import { SessionID } from "@zodezidez/schema/session-id"
 import type { Rule } from "@zodezidez/schema/v1/permission"
 import { Deferred, Effect, Fiber, Layer } from "effect"
-import { describe, expect, vi } from "vitest"
+import { describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
 import * as BackgroundJob from "../background/job.ts"
 import * as Config from "../config/config.ts"
@@ -80,7 +81,6 @@ const run = <A, E>(
 }
 
 const idIn = (output: string) => SessionID.make(/<task id="(\w+)"/.exec(output)![1]!)
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test))
 
 describe("a task", () => {
   it.live("runs in a session of its own, with the caller's model and denials", () =>

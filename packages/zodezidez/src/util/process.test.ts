@@ -1,4 +1,7 @@
+import { existsSync } from "node:fs"
+import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { afterEach, expect, it, vi } from "vitest"
 import * as Process from "./process.ts"
 
@@ -69,8 +72,10 @@ it("ends an aborted child, by force when it ignores the signal", async () => {
 
 it("returns after an abort although a process that the child left behind holds the output open", async () => {
   const controller = new AbortController()
-  const running = Process.run(["sh", "-c", "setsid sleep 20 & echo $!"], { abort: controller.signal, nothrow: true })
-  await sleep(200)
+  const started = join(temporaryFolder(), "started")
+  const command = ["sh", "-c", 'setsid sleep 120 & echo $!; touch "$0"', started]
+  const running = Process.run(command, { abort: controller.signal, nothrow: true })
+  await expect.poll(() => existsSync(started)).toBe(true)
   controller.abort()
   const { stdout } = await running
   process.kill(Number(stdout.toString()))

@@ -136,10 +136,13 @@ export async function startTestHost({ node = process.execPath, settings = [] }: 
 
   const printedFingerprint = () => output("ssh-keygen", "-l", "-f", `${hostKey}.pub`).split(" ")[1] ?? ""
   const fingerprint = () => Buffer.from(printedFingerprint().replace("SHA256:", ""), "base64").toString("hex")
-  const servers = () =>
-    processes()
-      .filter(({ args }) => args.includes(`${home}/.velto-code/remote/`) && / --workspace=[\da-f]{64}$/.test(args))
-      .map(({ pid }) => pid)
+  const servers = () => {
+    const named = processes().filter(
+      ({ args }) => args.includes(`${home}/.velto-code/remote/`) && / --workspace=[\da-f]{64}$/.test(args),
+    )
+    // Between its fork and its exec, a child of the server still shows the server's command line.
+    return named.filter(({ parent }) => !named.some(({ pid }) => pid === parent)).map(({ pid }) => pid)
+  }
 
   await start()
   return {

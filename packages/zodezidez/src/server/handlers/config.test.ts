@@ -1,12 +1,12 @@
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { Path } from "@zodezidez/core/global"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { expect, it, vi } from "vitest"
+import { expect, it } from "vitest"
 import { serve } from "../../testing/server.ts"
 
 const { client, follow, request } = await serve()
-const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })
 
 it("changes the file that the project's configuration is read from, and keeps what its owner wrote", async () => {
   const text = '{\n  // mine\n  "username": "{env:HOME}",\n  "instructions": ["a.md"]\n}\n'
@@ -43,7 +43,7 @@ it("makes a change count for an instance that has booted since the request began
   await writer.write(Buffer.from('"username":"late"}'))
   await writer.close()
   expect((await late).status).toBe(200)
-  await waitFor(async () => expect((await call("GET", "/config")).body.username).toBe("late"))
+  await eventually(async () => expect((await call("GET", "/config")).body.username).toBe("late"))
 })
 
 it("says what is wrong with a configuration", async () => {
@@ -65,7 +65,7 @@ it("disposes all instances when the user's own settings change, and only then", 
 
   const changed = await call("PATCH", "/global/config", { username: "me" })
   expect(changed).toMatchObject({ status: 200, body: { username: "me" } })
-  await waitFor(() => expect(heard()).toContain("global.disposed"))
+  await eventually(() => expect(heard()).toContain("global.disposed"))
   expect(heard().indexOf("global.disposed")).toBe(heard().length - 1)
   expect(await username()).toBe("me")
   expect((await call("GET", "/global/config")).body).toEqual(changed.body)
@@ -73,7 +73,7 @@ it("disposes all instances when the user's own settings change, and only then", 
   frames.length = 0
   expect((await call("PATCH", "/global/config", { username: "me" })).body).toEqual(changed.body)
   expect(await call("POST", "/global/dispose")).toMatchObject({ status: 200, body: true })
-  await waitFor(() => expect(heard()).toEqual(["server.instance.disposed", "global.disposed"]))
+  await eventually(() => expect(heard()).toEqual(["server.instance.disposed", "global.disposed"]))
 })
 
 it("writes a client's lines to the log", async () => {
@@ -81,7 +81,7 @@ it("writes a client's lines to the log", async () => {
   const line = { service: "app", level: "warn", message: "the window is gone", extra: { a: 1 } }
   expect(await call("POST", "/log", line)).toMatchObject({ status: 200, body: true })
   const log = () => readFileSync(join(Path.log, "zodezidez.log"), "utf8").split("\n")
-  await waitFor(() =>
+  await eventually(() =>
     expect(log().find((each) => each.includes("the window is gone"))).toMatch(/ level=WARN .* a=1( |$)/),
   )
   const { service: _, ...nameless } = line

@@ -2,6 +2,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { DatabaseSync } from "node:sqlite"
 import * as Database from "@zodezidez/core/database"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { afterAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { isStep, told } from "../../testing/chat.ts"
 import { folder } from "../../testing/folder.ts"
@@ -105,7 +106,7 @@ it("sends a subagent that a session waits for to the background", async () => {
 
   const { id } = (await call("POST", "/session")).body
   const turn = call("POST", `/session/${id}/message`, { parts: [{ type: "text", text: "Go" }] })
-  await vi.waitFor(() => expect(models.requests.filter(isStep)).toHaveLength(2), { timeout: 20_000 })
+  await eventually(() => expect(models.requests.filter(isStep)).toHaveLength(2))
   const background = async (session: string) => (await call("POST", `/experimental/session/${session}/background`)).body
   expect(await background("ses_other")).toBe(false)
   expect(await background(id)).toBe(true)

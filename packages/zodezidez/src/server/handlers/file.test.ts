@@ -1,13 +1,13 @@
 import { delimiter, dirname, join } from "node:path"
 import { rgPath } from "@vscode/ripgrep"
 import * as Global from "@zodezidez/core/global"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { expect, it, vi } from "vitest"
+import { expect, it } from "vitest"
 import { serve } from "../../testing/server.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)
 const { client } = await serve()
-const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })
 
 const many = Object.fromEntries(Array.from({ length: 50 }, (_, index) => [`many/${index}.txt`, "needle\n"]))
 
@@ -29,7 +29,7 @@ it("finds files and directories by name", async () => {
   const call = client(temporaryFolder({ "sub/many.txt": "", ...many }))
   const find = async (query: string) => (await call("GET", `/find/file?query=many${query}`)).body
   // The list of names is gathered in the background.
-  await waitFor(async () => expect(await find("&limit=200")).toHaveLength(52))
+  await eventually(async () => expect(await find("&limit=200")).toHaveLength(52))
   expect(await find("")).toHaveLength(10)
   expect(await find("&type=directory&dirs=false")).toEqual([join("many", "/")])
   expect(await find("&limit=200&dirs=false")).toHaveLength(51)

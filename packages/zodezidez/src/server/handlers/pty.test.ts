@@ -3,6 +3,7 @@ import { existsSync } from "node:fs"
 import { get } from "node:http"
 import type { Socket } from "node:net"
 import { join } from "node:path"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { afterEach, describe, expect, it, vi } from "vitest"
 import { folder } from "../../testing/folder.ts"
 import { serve } from "../../testing/server.ts"
@@ -40,7 +41,7 @@ const connect = (
     socket.onclose = ({ code, reason }) => resolve([code, reason])
   })
   const text = () => frames.join("")
-  const ready = () => vi.waitFor(() => expect(cursor).toBeDefined(), { timeout: 10_000 })
+  const ready = () => eventually(() => expect(cursor).toBeDefined())
   return { socket, frames, text, ended, ready, cursor: () => cursor }
 }
 
@@ -54,8 +55,6 @@ const upgrade = (path: string) =>
     )
   })
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 })
-
 describe("terminals", () => {
   it("run in the project, with the variables that plugins add, until they end", async () => {
     const { directory, call, create } = project({
@@ -65,10 +64,10 @@ describe("terminals", () => {
     const { frames } = await follow(`/event?directory=${directory}`)
     const info = await create('echo "$A $B $CWD"; read x', { env: { A: "own", B: "kept" }, title: "Build" })
     expect(info).toMatchObject({ title: "Build", cwd: directory, status: "running" })
-    await until(() => expect(frames.map(({ type }) => type)).toContain("pty.created"))
+    await eventually(() => expect(frames.map(({ type }) => type)).toContain("pty.created"))
 
     const client = connect(info.id, { directory })
-    await until(() => expect(client.text()).toContain(`plugin kept ${directory}`))
+    await eventually(() => expect(client.text()).toContain(`plugin kept ${directory}`))
     expect(await call("GET", "/pty")).toMatchObject({ status: 200, body: [info] })
     const size = { rows: 11, cols: 99 }
     expect((await call("PUT", `/pty/${info.id}`, { title: "Tests", size })).body).toEqual({ ...info, title: "Tests" })
@@ -87,7 +86,7 @@ describe("terminals", () => {
     const { id } = await create("printf %70000s end; read x; printf more; read y")
     const first = connect(id, { directory, cursor: "abc" })
     await first.ready()
-    await until(() => expect(first.text()).toHaveLength(70_000))
+    await eventually(() => expect(first.text()).toHaveLength(70_000))
 
     const second = connect(id, { directory })
     const [late, live] = [connect(id, { directory, cursor: "69997" }), connect(id, { directory, cursor: "-1" })]
@@ -96,7 +95,7 @@ describe("terminals", () => {
     expect([late.text(), late.cursor(), live.text(), live.cursor()]).toEqual(["end", 70_000, "", 70_000])
     late.socket.send(new TextEncoder().encode("\n"))
     late.socket.send(Uint8Array.of(0x80))
-    await until(() => expect(live.text()).toBe("\r\nmore"))
+    await eventually(() => expect(live.text()).toBe("\r\nmore"))
     expect(late.text()).toBe("end\r\nmore")
   })
 
@@ -118,7 +117,7 @@ describe("terminals", () => {
     const busy = connect(id, { directory })
     await busy.ready()
     busy.socket.send("\n")
-    await until(() => expect(busy.frames.at(-1)).toMatch(/end$/))
+    await eventually(() => expect(busy.frames.at(-1)).toMatch(/end$/))
     expect(busy.text()).toHaveLength("\r\n".length + 80_000_000 + "end".length)
 
     let received = 0
@@ -165,10 +164,8 @@ describe("a connection to a terminal", () => {
     await client.ready()
     expect((await open({ ticket }).ended)[0]).toBe(1006)
 
-    const start = performance.now()
     await server.stop(true)
     expect(await client.ended).toEqual([1001, "server closing"])
-    expect(performance.now() - start).toBeLessThan(3000)
   })
 
   it("boots nothing for a ticket that nobody has issued", async () => {

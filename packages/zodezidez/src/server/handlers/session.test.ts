@@ -3,7 +3,8 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import * as Database from "@zodezidez/core/database"
-import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
+import { eventually } from "@zodezidez/core/testing/eventually"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
 import { isStep, told } from "../../testing/chat.ts"
 import { folder } from "../../testing/folder.ts"
 import * as ModelServer from "../../testing/model-server.ts"
@@ -39,7 +40,6 @@ const call = async (method: string, path: string, body?: unknown) => {
 const create = async () => `/session/${(await call("POST", "/session")).body.id}`
 const text = (text: string) => ({ parts: [{ type: "text", text }] })
 const reply = (...steps: ReadonlyArray<ModelServer.Step>) => models.reply(steps, { matches: isStep })
-const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })
 
 /** Follows the project's events until the test ends; gives what was heard of one type. */
 const listen = async () => {
@@ -74,12 +74,12 @@ it("has a conversation in which the agent reads, edits, asks, runs the tests and
   const path = `/session/${session.id}`
   expect(await call("POST", `${path}/prompt_async`, text("Mend the sum."))).toMatchObject({ status: 204, body: "" })
 
-  const asked = await waitFor(() => heard("permission.asked")[0] ?? expect.fail())
+  const asked = await eventually(() => heard("permission.asked")[0] ?? expect.fail())
   expect(asked).toMatchObject({ sessionID: session.id, permission: "bash", patterns: ["sh test.sh"] })
   expect((await call("GET", "/permission")).body).toEqual([asked])
   expect((await call("GET", "/session/status")).body).toEqual({ [session.id]: { type: "busy" } })
   expect((await call("POST", `/permission/${asked.id}/reply`, { reply: "once" })).body).toBe(true)
-  await waitFor(() => expect(heard("session.idle")).toHaveLength(1))
+  await eventually(() => expect(heard("session.idle")).toHaveLength(1))
 
   const { body: messages } = await call("GET", `${path}/message`)
   expect(messages.flatMap(told)).toEqual([
@@ -102,7 +102,7 @@ it("the agent's question gets the user's answer", async () => {
   reply({ tool: "question", input: { questions: [{ question: "Shall I?", header: "Go", options }] } })
   reply({ text: "So be it." })
   const prompt = call("POST", `${path}/message`, text("Ask me"))
-  const [asked] = await vi.waitFor(async () => {
+  const [asked] = await eventually(async () => {
     const { body } = await call("GET", "/question")
     expect(body).toHaveLength(1)
     return body
@@ -251,7 +251,7 @@ it("a session at work refuses what would disturb it, until it is stopped", async
   const path = await create()
   reply({ text: "Let me think." }, { pause: Number.POSITIVE_INFINITY })
   const prompt = call("POST", `${path}/message`, text("Go"))
-  const [user, answer] = await vi.waitFor(async () => {
+  const [user, answer] = await eventually(async () => {
     const { body } = await call("GET", `${path}/message`)
     // The text is stored once it is complete.
     expect(body.flatMap(told)).toEqual(["Go", ""])
@@ -299,7 +299,7 @@ it("a prompt that fails in the background is heard of", async () => {
   const heard = await listen()
   const path = await create()
   expect((await call("POST", `${path}/prompt_async`, { ...text("Hi"), agent: "nobody" })).status).toBe(204)
-  await waitFor(() => expect(heard("session.error")).toHaveLength(2))
+  await eventually(() => expect(heard("session.error")).toHaveLength(2))
   for (const { error } of heard("session.error")) {
     expect(error).toMatchObject({ name: "UnknownError", data: { message: expect.stringContaining("nobody") } })
   }

@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto"
 import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs"
 import { dirname, join } from "node:path"
+import { eventually } from "@zodezidez/core/testing/eventually"
 import { at, repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { AbsolutePath } from "@zodezidez/schema/base"
-import { describe, expect, it, vi } from "vitest"
+import { describe, expect, it } from "vitest"
 import { serve } from "../../testing/server.ts"
 
 const { client, follow } = await serve()
 const route = "/experimental/worktree"
-const waitFor = <T>(look: () => T) => vi.waitFor(look, { timeout: 20_000 })
 const failure = (name: string, message: unknown = expect.any(String)) => ({
   status: 400,
   body: { name, data: { message } },
@@ -22,13 +22,13 @@ const project = async (start = "") => {
   const { id } = (await call("GET", "/project/current")).body
   await call("PATCH", `/project/${id}`, { commands: { start } })
   const { frames } = await follow("/global/event")
-  await waitFor(() => expect(frames).not.toEqual([]))
+  await eventually(() => expect(frames).not.toEqual([]))
   const heard = (type: string, directory: string) =>
     frames.filter((frame) => frame.payload.type === type && frame.directory === directory)
 
   const create = async (input?: object) => {
     const { body: info } = await call("POST", route, input)
-    await waitFor(() => expect(heard("worktree.ready", info.directory)).toHaveLength(1))
+    await eventually(() => expect(heard("worktree.ready", info.directory)).toHaveLength(1))
     return { ...at(AbsolutePath.make(info.directory)), info }
   }
   return { main, id, call, heard, create }
@@ -42,7 +42,7 @@ describe("a new worktree", () => {
     expect(info).toEqual({ ...names, directory: expect.stringMatching(`/worktree/${id}/my-feature$`) })
     expect(heard("worktree.ready", path)).toMatchObject([{ project: id, payload: { properties: names } }])
     expect([text("src/a.txt"), git("branch", "--show-current")]).toEqual(["one", names.branch])
-    await waitFor(() => expect(text("ran.log")).toBe("project\nown\n"))
+    await eventually(() => expect(text("ran.log")).toBe("project\nown\n"))
     expect((await call("GET", route)).body).toEqual([path])
   })
 
@@ -63,7 +63,7 @@ describe("a new worktree", () => {
     main.git("config", "filter.broken.required", "true")
     const { directory } = (await call("POST", route)).body
     const payload = { properties: { message: expect.stringContaining("filter") } }
-    await waitFor(() => expect(heard("worktree.failed", directory)).toMatchObject([{ payload }]))
+    await eventually(() => expect(heard("worktree.failed", directory)).toMatchObject([{ payload }]))
     expect(heard("worktree.ready", directory)).toEqual([])
   })
 })
@@ -86,13 +86,13 @@ describe("a reset", () => {
   it("from inside leaves the worktree clean at the default branch, and starts it again", async () => {
     const { main, create } = await project("echo started >> ran.log")
     const { path, write, git, text } = await create()
-    await waitFor(() => expect(text("ran.log")).toBe("started\n"))
+    await eventually(() => expect(text("ran.log")).toBe("started\n"))
     git("commit", "--allow-empty", "-m", "own")
     write({ "src/a.txt": "changed", "new.txt": "", "ran.log": "old\n" })
     main.git("commit", "--allow-empty", "-m", "later")
     expect((await reset(path, path)).body).toBe(true)
     expect([git("rev-parse", "HEAD"), git("status", "--porcelain")]).toEqual([main.git("rev-parse", "HEAD"), ""])
-    await waitFor(() => expect(text("ran.log")).toBe("started\n"))
+    await eventually(() => expect(text("ran.log")).toBe("started\n"))
   })
 
   it("fetches a default branch that is a remote's", async () => {
@@ -136,7 +136,7 @@ describe("a removal", () => {
     expect((await client(from === "inside" ? path : main.path)("DELETE", route, { directory: path })).body).toBe(true)
     expect([existsSync(path), main.git("branch", "--format=%(refname:short)")]).toEqual([false, "main"])
     expect((await call("GET", "/project")).body.flatMap(({ sandboxes }: any) => sandboxes)).not.toContain(path)
-    await waitFor(() => expect(heard("server.instance.disposed", path)).toHaveLength(1))
+    await eventually(() => expect(heard("server.instance.disposed", path)).toHaveLength(1))
   })
 
   it("deletes no other folder, but what is left over among the project's worktrees", async () => {

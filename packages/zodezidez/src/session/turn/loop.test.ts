@@ -1,4 +1,5 @@
 import { it } from "@effect/vitest"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
@@ -14,7 +15,6 @@ beforeEach(async () => {
 afterEach(() => models.close())
 
 const reply = (...steps: ReadonlyArray<ModelServer.Step>) => models.reply(steps, { matches: isStep })
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test, { timeout: 5000 }))
 const model = (modelID: string) => ({ providerID: "local", modelID }) as V1.User["model"]
 
 /** Asks for a compaction that nobody has carried out yet. */

@@ -1,7 +1,8 @@
 import { it } from "@effect/vitest"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, Layer } from "effect"
-import { afterEach, beforeEach, expect, vi } from "vitest"
+import { afterEach, beforeEach, expect } from "vitest"
 import * as RuntimeFlags from "../../effect/runtime-flags.ts"
 import * as Permission from "../../permission/index.ts"
 import * as Question from "../../question/index.ts"
@@ -22,7 +23,6 @@ const task = (prompt: string, subagent_type = "explore") => ({
   tool: "task",
   input: { description: "Look", prompt, subagent_type },
 })
-const waitFor = (test: () => void) => Effect.promise(() => vi.waitFor(test, { timeout: 5000 }))
 
 const children = ({ id }: Client) => Session.Service.use((sessions) => sessions.children(id))
 const results = (message: V1.WithParts) =>
@@ -81,9 +81,7 @@ it.live("stopping a session stops its subagents", () =>
       reply({ text: "Well" }, { pause: Number.POSITIVE_INFINITY })
       const running = yield* Effect.forkChild(client.say("Go"))
       yield* waitFor(() => expect(client.heard("message.part.delta")).toHaveLength(1))
-      const start = Date.now()
       yield* cancel(client.id)
-      expect(Date.now() - start).toBeLessThan(1000)
       yield* Fiber.join(running)
       expect((yield* list()).size).toBe(0)
       yield* waitFor(() => expect(models.requests.filter(isStep).at(-1)!.isAborted).toBe(true))

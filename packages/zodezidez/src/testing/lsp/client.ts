@@ -38,7 +38,7 @@ export const fakeServer = (capabilities: object = {}, initialization?: Handle["i
 
 /** Lets messages and files arrive, whatever the test's clock says. */
 export const until = async (condition: () => boolean) => {
-  const deadline = performance.now() + 5000
+  const deadline = performance.now() + 25_000
   while (!condition()) {
     if (performance.now() > deadline) throw new Error("It did not happen")
     await new Promise((resolve) => setImmediate(resolve))

@@ -1,5 +1,5 @@
 // The store against a host whose answers can be held back: what a real disk does too seldom to wait for.
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, expect, test } from "vitest"
 import { toasts } from "../../../kit/index.ts"
 import { type DesktopScript, scriptDesktop } from "../../../testing/scripted-desktop.ts"
 import { listing } from "../testing/listing.ts"
@@ -110,7 +110,7 @@ test("typing wins over a read that a refresh has under way", async () => {
   disk["a.txt"] = "theirs"
   const release = hold("readProjectFile")
   const refreshing = store.refreshFiles()
-  await vi.waitFor(() => expect(desktop.calls("readProjectFile")).toHaveLength(2))
+  await expect.poll(() => desktop.calls("readProjectFile")).toHaveLength(2)
   open.editorContent = "mine"
   release()
   await refreshing

@@ -34,7 +34,12 @@ export const bench = async () => {
   const node = await fastest(() => inNode(script))
   const interpreter = await fastest(() => outcome(script))
   return [
-    `20,000 records: ${interpreter.toFixed(0)} ms, ${(interpreter / node).toFixed(0)} times Node's ${node.toFixed(1)} ms (aim: at most 100 times)`,
-    `instructions for 200 tools, one with tangled definitions: ${instructions.toFixed(0)} ms (aim: under 1000)`,
+    {
+      what: "code mode, a script over 20,000 records",
+      value: interpreter,
+      baseline: ["Node", node],
+      aim: { times: 100 },
+    },
+    { what: "code mode, instructions for 200 tools", value: instructions, aim: { most: 1000 } },
   ]
 }

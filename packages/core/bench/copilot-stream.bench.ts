@@ -1,11 +1,12 @@
 // Reading a long streamed answer with our Copilot models, against the general packages on the same bytes.
+
 import { createOpenAI } from "@ai-sdk/openai"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import type { LanguageModelV3 } from "@ai-sdk/provider"
 import { createOpenaiCompatible } from "../src/github-copilot/copilot-provider.ts"
 import { added, callChunk, chunk, completed, created, textDelta } from "../src/github-copilot/testing/events.ts"
 import { hello, sse } from "../src/github-copilot/testing/scripted.ts"
-import { median } from "../src/testing/median.ts"
+import { type Bench, median } from "../src/testing/bench.ts"
 
 const DELTAS = 20_000
 const ROUNDS = 7
@@ -22,7 +23,7 @@ const serving = (events: ReadonlyArray<object>) => {
   return { name: "bench", baseURL: "http://127.0.0.1", apiKey: "key", fetch }
 }
 
-const time = async (model: LanguageModelV3) => {
+const read = async (model: LanguageModelV3) => {
   const start = performance.now()
   let deltas = 0
   for await (const part of (await model.doStream(hello)).stream) if (part.type.endsWith("-delta")) deltas++
@@ -32,10 +33,14 @@ const time = async (model: LanguageModelV3) => {
 
 const compare = async (what: string, copilot: LanguageModelV3, name: string, general: LanguageModelV3) => {
   const rounds: Array<readonly [number, number]> = []
-  for (let round = 0; round < ROUNDS; round++) rounds.push([await time(copilot), await time(general)])
+  for (let round = 0; round < ROUNDS; round++) rounds.push([await read(copilot), await read(general)])
   const [ours, theirs] = [median(rounds.map(([ms]) => ms)), median(rounds.map(([, ms]) => ms))]
-  const ratio = (ours / theirs).toFixed(2)
-  return `${what}, ${DELTAS} deltas: ${ours.toFixed(0)} ms; ${name}: ${theirs.toFixed(0)} ms (${ratio} times that)`
+  return {
+    what: `Copilot ${what}, ${DELTAS} deltas`,
+    value: ours,
+    baseline: [name, theirs],
+    aim: { times: 1 },
+  } as const
 }
 
 const chat = (what: string, events: ReadonlyArray<object>) => {
@@ -44,7 +49,7 @@ const chat = (what: string, events: ReadonlyArray<object>) => {
   return compare(what, createOpenaiCompatible(options).chat("gpt-5"), "@ai-sdk/openai-compatible", general)
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const call = [callChunk(0, '{"content":"', "c", "write"), ...many(callChunk(0, "word ")), callChunk(0, '"}')]
   const text = serving([created, added({ type: "message", id: "m" }), ...many(textDelta("m", "word ")), completed()])
   return [

@@ -1,4 +1,5 @@
 // What it costs to commit one durable event with the row that it projects, against the same rows written by hand.
+
 import { mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -9,7 +10,7 @@ import { Effect, Layer } from "effect"
 import * as Database from "../src/database.ts"
 import * as EventV2 from "../src/event.ts"
 import * as Projector from "../src/session/projector.ts"
-import { median } from "../src/testing/median.ts"
+import { type Bench, median } from "../src/testing/bench.ts"
 
 const ROUNDS = 20
 const EVENTS = 500
@@ -69,7 +70,7 @@ const byHand = (file: string) => {
   }
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const folder = mkdtempSync(join(tmpdir(), "event-"))
   const [served, bare] = [join(folder, "served.db"), join(folder, "bare.db")]
   await prepare(served)
@@ -95,9 +96,8 @@ export const bench = async () => {
   await Effect.runPromise(Effect.provide(measure, services))
   hand.close()
 
-  const [ours, theirs] = [median(times.served), median(times.bare)]
+  const baseline = ["statements by hand", median(times.bare)] as const
   return [
-    `one durable event with its projected row: ${ours.toFixed(0)} µs`,
-    `the same rows by hand-prepared statements: ${theirs.toFixed(0)} µs (${(ours / theirs).toFixed(1)} times that)`,
+    { what: "a durable event with its row", value: median(times.served), unit: "µs", baseline, aim: { times: 3 } },
   ]
 }

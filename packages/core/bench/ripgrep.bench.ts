@@ -1,4 +1,5 @@
 // Content search over a repository of 20,000 files, against ripgrep alone with the same arguments.
+
 import { spawn } from "node:child_process"
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -7,7 +8,7 @@ import { rgPath } from "@vscode/ripgrep"
 import { ManagedRuntime } from "effect"
 import { compile } from "../src/effect/layer-node.ts"
 import * as Ripgrep from "../src/ripgrep.ts"
-import { median } from "../src/testing/median.ts"
+import { type Bench, type Figure, median, timed } from "../src/testing/bench.ts"
 
 const files = 20_000
 const rounds = 15
@@ -34,31 +35,23 @@ const alone = (cwd: string, input: Ripgrep.GrepInput) =>
     child.once("close", resolve)
   })
 
-const measure = async (run: () => Promise<unknown>) => {
-  const start = performance.now()
-  await run()
-  return performance.now() - start
-}
-
-export const bench = async () => {
+export const bench: Bench = async () => {
   process.env.PATH = `${dirname(rgPath)}${delimiter}${process.env.PATH}`
   const runtime = ManagedRuntime.make(compile(Ripgrep.node))
   const cwd = repository()
-  const report: Array<string> = []
+  const figures: Array<Figure> = []
   for (const pattern of ["handleRequest", "value7[0-9] =", "nowhere"]) {
     const input = { cwd, pattern, limit: Number.MAX_SAFE_INTEGER }
     const search = () => runtime.runPromise(Ripgrep.use.grep(input))
     const matches = (await search()).length
     const [ours, bare]: [Array<number>, Array<number>] = [[], []]
     for (let round = 0; round < rounds; round++) {
-      bare.push(await measure(() => alone(cwd, input)))
-      ours.push(await measure(search))
+      bare.push(await timed(() => alone(cwd, input)))
+      ours.push(await timed(search))
     }
-    const [a, b] = [median(ours), median(bare)]
-    report.push(
-      `${matches} matches: ${a.toFixed(0)} ms, rg alone ${b.toFixed(0)} ms, ratio ${(a / b).toFixed(2)} (aim 1.3)`,
-    )
+    const what = `content search, ${matches} matches`
+    figures.push({ what, value: median(ours), baseline: ["rg alone", median(bare)], aim: { times: 1.3 } })
   }
   await runtime.dispose()
-  return report
+  return figures
 }

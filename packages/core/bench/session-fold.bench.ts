@@ -1,5 +1,6 @@
 // What it costs to commit one event of a step with 20 tool calls together with its folded message, against the same
 // statements by hand.
+
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -16,7 +17,7 @@ import * as Project from "../src/project.ts"
 import * as Create from "../src/session/create.ts"
 import * as Projector from "../src/session/projector.ts"
 import * as SessionStore from "../src/session/store.ts"
-import { median } from "../src/testing/median.ts"
+import { type Bench, median } from "../src/testing/bench.ts"
 
 const [CALLS, ROUNDS, EVENTS] = [20, 20, 200]
 const output = { structured: {}, content: [{ type: "text", text: "What the tool found. ".repeat(50) }] } as const
@@ -72,15 +73,16 @@ const measure = Effect.fnUntraced(function* (directory: string, file: string) {
     for (let n = 0; n < EVENTS; n++) yield* sides[round % 2]!
     times[round % 2]!.push(((performance.now() - start) * 1000) / EVENTS)
   }
-  const [own, bare] = [median(times[0]), median(times[1])]
-  return `an event of a step with ${CALLS} tool calls: ${own.toFixed(0)} µs, ${(own / bare).toFixed(1)} times the ${bare.toFixed(0)} µs by hand (aim: 3)`
+  const what = `an event of a step with ${CALLS} tool calls`
+  const baseline = ["statements by hand", median(times[1])] as const
+  return { what, value: median(times[0]), unit: "µs", baseline, aim: { times: 3 } }
 }, Effect.scoped)
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const directory = mkdtempSync(join(tmpdir(), "session-fold-"))
   const file = join(directory, "bench.db")
   const nodes = LayerNode.group([Database.node, Event.node, Project.node, SessionStore.node, Projector.node])
   const services = LayerNode.compile(nodes, [[Database.node, Database.layerFromPath(file)]])
-  const line = Effect.runPromise(Effect.provide(measure(directory, file), services))
-  return [await line.finally(() => rmSync(directory, { recursive: true }))]
+  const figure = Effect.runPromise(Effect.provide(measure(directory, file), services))
+  return [await figure.finally(() => rmSync(directory, { recursive: true }))]
 }

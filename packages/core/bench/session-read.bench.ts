@@ -1,4 +1,5 @@
 // What it costs to read a long session through typed queries, against the bare statements with `JSON.parse`.
+
 import { mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -8,7 +9,7 @@ import { asc, eq } from "drizzle-orm"
 import { Effect } from "effect"
 import * as Database from "../src/database.ts"
 import { MessageTable, PartTable } from "../src/session/sql.ts"
-import { median } from "../src/testing/median.ts"
+import { type Bench, median } from "../src/testing/bench.ts"
 
 const ROUNDS = 50
 const MESSAGES = 1000
@@ -63,7 +64,7 @@ const byHand = (file: string) => {
   }
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const file = join(mkdtempSync(join(tmpdir(), "read-")), "test.db")
   const measure = Effect.gen(function* () {
     const { db } = yield* Database.Service
@@ -96,8 +97,6 @@ export const bench = async () => {
     return [median(times.typed), median(times.bare)] as const
   })
   const [typed, bare] = await Effect.runPromise(Effect.provide(measure, Database.layerFromPath(file)))
-  return [
-    `${MESSAGES} messages and ${MESSAGES * PARTS} parts: ${typed.toFixed(1)} ms`,
-    `the bare statements: ${bare.toFixed(1)} ms (${(typed / bare).toFixed(2)} times that)`,
-  ]
+  const what = `reading ${MESSAGES} messages with ${MESSAGES * PARTS} parts`
+  return [{ what, value: typed, baseline: ["bare statements", bare], aim: { times: 2 } }]
 }

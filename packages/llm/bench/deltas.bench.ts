@@ -34,23 +34,24 @@ const best = async (read: () => Promise<ReadonlyArray<{ readonly type: string }>
     const count = events.filter(({ type }) => type === "text-delta").length
     if (count !== DELTAS) throw new Error(`${count} of ${DELTAS} deltas were read`)
   }
-  return Math.min(...times).toFixed(0)
+  return Math.min(...times)
 }
 
 export const bench = async () => {
   const provider = await startProvider()
   const settings = { baseURL: provider.url, apiKey: "key" }
-  const lines: Array<string> = []
+  const figures = []
   try {
     for (const vendor of Object.keys(vendors) as Array<Vendor>) {
       provider.answer(answers[vendor])
       const request = LLM.request({ model: vendors[vendor].ours(settings), prompt: "Hi" })
       const ours = await best(() => run(Stream.runCollect(LLM.stream(request))))
       const theirs = await best(async () => Array.fromAsync<{ type: string }>(await vendorStream(vendor, settings)))
-      lines.push(`${DELTAS} text deltas, ${vendor}: ${ours} ms; its SDK package ${theirs} ms (aim: no slower)`)
+      const what = `model client, ${DELTAS} deltas, ${vendor}`
+      figures.push({ what, value: ours, baseline: ["its SDK package", theirs], aim: { times: 1 } })
     }
   } finally {
     provider.stop()
   }
-  return lines
+  return figures
 }

@@ -1,9 +1,10 @@
 // Second-generation sessions against the first generation's, in one server: from a prompt to its request in a long session,
 // and from a piece of an answer at the provider to its frame on the event stream.
+
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, type Figure, median } from "@zodezidez/core/testing/bench"
 import { openSession, projectFor } from "../src/testing/event-session.ts"
 import { folder } from "../src/testing/folder.ts"
 import * as ModelServer from "../src/testing/model-server.ts"
@@ -31,12 +32,14 @@ const lengthen = (file: string) => {
   db.close()
 }
 
-const against = (what: string, [first, second]: ReadonlyArray<ReadonlyArray<number>>) => {
-  const [old, own] = [median(first!), median(second!)]
-  return `${what}: ${own.toFixed(2)} ms, ${(own / old).toFixed(2)} times the first generation's ${old.toFixed(2)} ms (aim: 1)`
-}
+const against = (what: string, [first, second]: ReadonlyArray<ReadonlyArray<number>>): Figure => ({
+  what: `/api session, ${what}`,
+  value: median(second!),
+  baseline: ["first generation", median(first!)],
+  aim: { times: 1 },
+})
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   let [arrival, length] = [0, 0]
   const model = await ModelServer.start({
     intercept: ({ body }, response) => {

@@ -1,8 +1,10 @@
 // What many turns of one chat leave behind: in the database, and in the server's memory.
+
 import { execFileSync } from "node:child_process"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { Bench } from "@zodezidez/core/testing/bench"
 import { folder } from "../src/testing/folder.ts"
 import { project, startModel, startServer } from "../src/testing/server-process.ts"
 
@@ -17,7 +19,7 @@ const storedBytes = (file: string) => {
 }
 const residentMegabytes = (pid: number) => Number(execFileSync("ps", ["-o", "rss=", "-p", `${pid}`])) / 1024
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const models = await startModel()
   const lines = Array.from({ length: 500 }, (_, n) => `export const value${n} = "some words here"\n`)
   const directory = project(models, { "a.ts": `// turn 0.\n${lines.join("")}` })
@@ -46,8 +48,20 @@ export const bench = async () => {
     await talk(id, TURNS)
     const late = residentMegabytes(server.pid)
     return [
-      `a one-line edit of a 20 KB file and a command store ${stored.toFixed(0)} bytes a turn, ${(stored / messages).toFixed(1)} times the ${messages.toFixed(0)} of its messages (aim: 3)`,
-      `resident memory: ${early.toFixed(0)} MB after turn ${EARLY}, ${late.toFixed(0)} MB after turn ${TURNS}, ${(late / early).toFixed(2)} times (aim: 1.2)`,
+      {
+        what: "stored for a turn with an edit and a command",
+        value: stored,
+        unit: "B",
+        baseline: ["its messages", messages],
+        aim: { times: 3 },
+      },
+      {
+        what: `server's memory after turn ${TURNS}`,
+        value: late,
+        unit: "MB",
+        baseline: [`after turn ${EARLY}`, early],
+        aim: { times: 1.2 },
+      },
     ]
   } finally {
     await server.stop()

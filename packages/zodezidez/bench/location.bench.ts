@@ -1,8 +1,9 @@
 // What a feed of 5,000 models costs those who ask the location API, and a first prompt that has to boot its location.
+
 import { once } from "node:events"
 import { get } from "node:http"
 import { join } from "node:path"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, type Figure, median, timed } from "@zodezidez/core/testing/bench"
 import { isStep } from "../src/testing/chat.ts"
 import { folder } from "../src/testing/folder.ts"
 import * as ModelServer from "../src/testing/model-server.ts"
@@ -33,12 +34,6 @@ const serverWith = (providers: number) => {
 }
 type Server = Awaited<ReturnType<typeof serverWith>>
 
-const time = async (work: () => unknown) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
 /** Takes turns, so that both meet the same load of the machine. The first round warms up. */
 const compare = async (first: () => Promise<number>, second: () => Promise<number>) => {
   const rounds: Array<[number, number]> = []
@@ -57,29 +52,35 @@ const download = async ({ url }: Server, path: string, directory: string) => {
   return chunks
 }
 
-const modelList = async (server: Server) => {
+const modelList = async (server: Server): Promise<Figure> => {
   const directory = folder()
   const answer = JSON.parse(`${Buffer.concat(await download(server, "/api/model", directory))}`)
   const [route, bare] = await compare(
-    () => time(() => download(server, "/api/model", directory)),
-    () => time(() => JSON.stringify(answer)),
+    () => timed(() => download(server, "/api/model", directory)),
+    () => timed(() => JSON.stringify(answer)),
   )
-  return `/api/model with ${answer.data.length} models: ${route.toFixed(1)} ms, ${(route / bare).toFixed(1)} times the ${bare.toFixed(1)} ms of JSON.stringify (aim: 2)`
+  const what = `/api/model with ${answer.data.length} models`
+  return { what, value: route, baseline: ["JSON.stringify", bare], aim: { times: 2 } }
 }
 
-const firstSkills = async (full: Server, empty: Server) => {
+const firstSkills = async (full: Server, empty: Server): Promise<Figure> => {
   const first = (server: Server) => async () => {
     const directory = folder()
-    const taken = await time(() => download(server, "/api/skill", directory))
+    const taken = await timed(() => download(server, "/api/skill", directory))
     // The rest of the boot is no part of the next round.
     await download(server, "/api/provider", directory)
     return taken
   }
   const [withFeed, without] = await compare(first(full), first(empty))
-  return `first /api/skill of a directory: ${withFeed.toFixed(1)} ms, ${(withFeed / without).toFixed(2)} times that with an empty feed (aim: 1.2)`
+  return {
+    what: "a directory's first /api/skill",
+    value: withFeed,
+    baseline: ["empty feed", without],
+    aim: { times: 1.2 },
+  }
 }
 
-const firstPrompt = async (server: Server) => {
+const firstPrompt = async (server: Server): Promise<Figure> => {
   let arrival = 0
   const models = await ModelServer.start({
     intercept: (request) => {
@@ -102,10 +103,10 @@ const firstPrompt = async (server: Server) => {
     return arrival - start
   }
   const [cold, warm] = await compare(prompt(false), prompt(true)).finally(models.close)
-  return `first prompt to its request: ${cold.toFixed(0)} ms, ${(cold - warm).toFixed(0)} ms more than with the location up (aim: 100)`
+  return { what: "a first prompt to its request", value: cold, baseline: ["location up", warm], aim: { more: 100 } }
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const [full, empty] = [await serverWith(100), await serverWith(0)]
   try {
     return [await modelList(full), await firstSkills(full, empty), await firstPrompt(full)]

@@ -1,6 +1,6 @@
 // From a prompt to the request at the provider in a long session: the native path beside the SDK's. The two take turns
 // in one session, so that both meet the same load.
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Logger } from "effect"
 import { chat, isTitle } from "../src/testing/chat.ts"
@@ -13,7 +13,7 @@ const PROMPTS = 20
 const providers = { native: "zodezidez-bench", sdk: "bench" }
 const modelOf = (providerID: string) => ({ providerID, modelID: "m" }) as V1.User["model"]
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   let start = 0
   const waits = { native: [] as Array<number>, sdk: [] as Array<number> }
   const models = await ModelServer.start({
@@ -49,8 +49,6 @@ export const bench = async () => {
   }
   if (waits.native.length !== PROMPTS)
     throw new Error(`${waits.native.length} of ${PROMPTS} prompts went the native way`)
-  const [native, sdk] = [waits.native, waits.sdk].map((times) => median(times).toFixed(1))
-  return [
-    `prompt to request, ${LONG_SESSION} messages: native ${native} ms, SDK ${sdk} ms at the median (aim: no slower)`,
-  ]
+  const what = `native path, prompt to request, ${LONG_SESSION} messages`
+  return [{ what, value: median(waits.native), baseline: ["SDK path", median(waits.sdk)], aim: { times: 1 } }]
 }

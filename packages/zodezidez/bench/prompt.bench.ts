@@ -1,10 +1,11 @@
 // How long users wait for this server: from a prompt to the request at the provider in a long session, and from a piece of
 // an answer at the provider's socket to the event that shows it, while ten sessions are at work.
+
 import { execFileSync } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
 import { Worker } from "node:worker_threads"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median, percentile } from "@zodezidez/core/testing/bench"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
 import { GlobalBus } from "../src/bus/global.ts"
@@ -46,12 +47,9 @@ const provider = `
   }).listen(0, "127.0.0.1", () => parentPort.postMessage("http://127.0.0.1:" + server.address().port + "/v1"))
 `
 
-const most = (values: ReadonlyArray<number>) => values.toSorted((a, b) => a - b)[Math.floor(values.length * 0.95)]!
 const milliseconds = (from: bigint, to: bigint) => Number(to - from) / 1e6
-const summary = (values: ReadonlyArray<number>) =>
-  `${median(values).toFixed(1)} ms at the median, ${most(values).toFixed(1)} ms for the slowest 5 %`
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const worker = new Worker(new URL(`data:text/javascript,${encodeURIComponent(provider)}`))
   const [url] = (await once(worker, "message")) as [string]
   const directory = folder({ "a.ts": "" })
@@ -95,7 +93,8 @@ export const bench = async () => {
   const { waits, delays } = await Effect.runPromise(measure)
   await worker.terminate()
   return [
-    `prompt to request, in a session of ${LONG_SESSION} messages: ${summary(waits)}`,
-    `chunk to event, while ${SESSIONS} sessions stream ${delays.length} chunks: ${summary(delays)}`,
+    { what: `prompt to request, ${LONG_SESSION} messages`, value: median(waits), aim: { most: 50 } },
+    { what: `chunk to event, ${SESSIONS} sessions`, value: median(delays), aim: { most: 3 } },
+    { what: `chunk to event, ${SESSIONS} sessions, 95 %`, value: percentile(delays, 0.95) },
   ]
 }

@@ -1,9 +1,10 @@
 // What the built-in sign-in plugins cost a project that has no credentials: its first list of providers, with and
 // without them.
+
 import { mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { startServer } from "../src/testing/server-process.ts"
 
 const PROJECTS = 9
@@ -21,9 +22,7 @@ const firstList = async (environment: NodeJS.ProcessEnv) => {
   return median(times)
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const [bare, whole] = [await firstList({ ZODEZIDEZ_DISABLE_DEFAULT_PLUGINS: "1" }), await firstList({})]
-  return [
-    `a project's first providers: ${whole.toFixed(0)} ms; without the plugins: ${bare.toFixed(0)} ms (aim: 20 more)`,
-  ]
+  return [{ what: "a project's first providers", value: whole, baseline: ["no plugins", bare], aim: { more: 20 } }]
 }

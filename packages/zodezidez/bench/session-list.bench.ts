@@ -1,9 +1,10 @@
 // What the list of all sessions costs over HTTP, against the bare statement with `JSON.stringify`.
+
 import { get } from "node:http"
 import { DatabaseSync } from "node:sqlite"
 import { buffer } from "node:stream/consumers"
 import * as Database from "@zodezidez/core/database"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median, timed } from "@zodezidez/core/testing/bench"
 import * as Server from "../src/server/server.ts"
 import { folder } from "../src/testing/folder.ts"
 
@@ -20,13 +21,7 @@ const fill = (db: DatabaseSync, directory: string) => {
   db.exec("COMMIT")
 }
 
-const timed = async (work: () => unknown) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-export const bench = async () => {
+export const bench: Bench = async () => {
   const directory = folder()
   const listener = await Server.listen({ hostname: "127.0.0.1", port: 0 })
   const url = new URL(
@@ -49,11 +44,8 @@ export const bench = async () => {
       times.route.push(await timed(request))
       times.bare.push(await timed(() => JSON.stringify(bare.all(directory, SESSIONS))))
     }
-    const [route, byHand] = [median(times.route), median(times.bare)]
-    return [
-      `${length} sessions over HTTP: ${route.toFixed(1)} ms`,
-      `the bare statement: ${byHand.toFixed(1)} ms (${(route / byHand).toFixed(2)} times that; the aim is 2)`,
-    ]
+    const baseline = ["bare statement", median(times.bare)] as const
+    return [{ what: `${length} sessions over HTTP`, value: median(times.route), baseline, aim: { times: 2 } }]
   } finally {
     db.close()
     await listener.stop(true)

@@ -1,28 +1,22 @@
 // What snapshots add to a turn in a large repository, and how long the first turn takes after the server was killed while
 // it took one.
+
 import { execFileSync } from "node:child_process"
 import { globSync } from "node:fs"
 import { join } from "node:path"
 import { setImmediate as nextTick, setTimeout as sleep } from "node:timers/promises"
 import * as Global from "@zodezidez/core/global"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median, timed } from "@zodezidez/core/testing/bench"
 import { project, type ServerProcess, startModel, startServer } from "../src/testing/server-process.ts"
 
 const FILES = 9000
 const ROUNDS = 9
 const RESTARTS = 3
 
-const time = async (work: () => unknown) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-const shown = (values: ReadonlyArray<number>) => `${median(values).toFixed(0)} ms`
-
 const nameOf = (n: number) => `packages/p${n % 30}/src/d${Math.floor(n / 30) % 30}/f${n}.ts`
 const isLocked = () => globSync("locks/*.lock/meta.json", { cwd: Global.Path.state }).length > 0
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const models = await startModel()
   const files = Object.fromEntries(Array.from({ length: FILES }, (_, n) => [nameOf(n), `export const a = ${n}\n`]))
   const [on, off] = [project(models, files), project(models, files, { snapshot: false })]
@@ -37,7 +31,7 @@ export const bench = async () => {
     const read = (n: number) => [{ tool: "read", input: { filePath: join(directory, nameOf(n)) } }]
     const write = { tool: "write", input: { filePath: join(directory, nameOf(1)), content: `${++turns}\n` } }
     models.script(read(0), read(1), [write], [{ text: "Done." }])
-    const taken = await time(() => server.say(directory, id, "Change it"))
+    const taken = await timed(() => server.say(directory, id, "Change it"))
     // The turn is still being summed up.
     await sleep(300)
     return taken
@@ -66,7 +60,7 @@ export const bench = async () => {
     for (let round = 0; round < ROUNDS; round++) {
       times.on.push(await turn(server, on))
       times.off.push(await turn(server, off))
-      times.status.push(await time(status))
+      times.status.push(await timed(status))
     }
 
     for (let round = 0; round < RESTARTS; round++) {
@@ -84,11 +78,18 @@ export const bench = async () => {
     await models.close()
   }
 
-  const added = (median(times.on) - median(times.off)) / median(times.status)
-  const slowed = median(first.kill) / median(first.stop)
   return [
-    `a turn of four steps among ${FILES} files: ${shown(times.on)}, without snapshots ${shown(times.off)}`,
-    `the difference is ${added.toFixed(1)} times a git status of ${shown(times.status)} (aim: 9)`,
-    `first turn after a kill: ${shown(first.kill)}, ${slowed.toFixed(1)} times that after a clean stop (aim: 1)`,
+    {
+      what: `snapshots of a turn of four steps, ${FILES} files`,
+      value: median(times.on) - median(times.off),
+      baseline: ["git status", median(times.status)],
+      aim: { times: 9 },
+    },
+    {
+      what: "first turn after a kill",
+      value: median(first.kill),
+      baseline: ["after a clean stop", median(first.stop)],
+      aim: { times: 1 },
+    },
   ]
 }

@@ -1,8 +1,9 @@
 // How long the server takes from the start of its process to the first healthy answer, and what it holds when idle.
+
 import { execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 
 const rounds = 7
 
@@ -24,7 +25,7 @@ const start = async (environment: NodeJS.ProcessEnv = {}) => {
   return { time, memory }
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const first = await start({ NODE_DISABLE_COMPILE_CACHE: "1" })
   // Compiles whatever has changed since the last time.
   await start()
@@ -32,7 +33,7 @@ export const bench = async () => {
   for (let round = 0; round < rounds; round++) runs.push(await start())
   const [time, memory] = [median(runs.map((run) => run.time)), median(runs.map((run) => run.memory))]
   return [
-    `cold start to the first healthy answer: ${time.toFixed(0)} ms, ${first.time.toFixed(0)} ms with nothing compiled yet`,
-    `idle memory: ${memory.toFixed(0)} MB`,
+    { what: "server from source to its first answer", value: time, baseline: ["nothing compiled yet", first.time] },
+    { what: "server from source, idle memory", value: memory, unit: "MB" },
   ]
 }

@@ -1,10 +1,12 @@
 // How long a piece of an answer is on its way from the provider to the clients of the event stream, while many sessions
 // are at work, and how much memory the server needs for it. Server, provider and clients each have their own process or
 // thread, as in real life.
+
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { get, type IncomingMessage } from "node:http"
 import { Worker } from "node:worker_threads"
+import { type Bench, median, percentile } from "@zodezidez/core/testing/bench"
 import { folder } from "../src/testing/folder.ts"
 
 const SESSIONS = 50
@@ -73,7 +75,7 @@ const follow = async (url: URL): Promise<Follower> => {
   return { delays, ended: read() }
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const worker = new Worker(new URL(`data:text/javascript,${encodeURIComponent(provider)}`))
   const [baseURL] = (await once(worker, "message")) as [string]
   const settings = {
@@ -113,13 +115,13 @@ export const bench = async () => {
   server.disconnect()
   await worker.terminate()
 
-  const delays = followers.flatMap((follower) => follower.delays).sort((a, b) => a - b)
+  const delays = followers.flatMap((follower) => follower.delays)
   const expected = SESSIONS * STREAMS * CHUNKS
   if (delays.length !== expected) throw new Error(`${delays.length} of ${expected} pieces arrived`)
-  const share = (part: number) => `${delays[Math.floor(delays.length * part)]!.toFixed(1)} ms`
+  const load = `${SESSIONS} sessions into ${STREAMS} event streams`
   return [
-    `${SESSIONS} sessions into ${STREAMS} event streams: all ${expected} pieces arrived`,
-    `from the provider to the client: ${share(0.5)} at the median, ${share(0.95)} for the slowest 5 %`,
-    `memory of the server: ${peak} MB at its peak, ${before} MB before`,
+    { what: `${load}, provider to client`, value: median(delays) },
+    { what: `${load}, provider to client, 95 %`, value: percentile(delays, 0.95) },
+    { what: `${load}, peak memory`, value: peak, unit: "MB", baseline: ["before", before] },
   ]
 }

@@ -1,7 +1,8 @@
 // What a remote workspace costs, with both servers on this machine: a write through the proxy against a direct one, and
 // catching up on a long history against replaying it within one process.
+
 import type { SerializedEvent } from "@zodezidez/core/event"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median, timed } from "@zodezidez/core/testing/bench"
 import * as Event from "@zodezidez/schema/event"
 import { AppRuntime } from "../src/app/runtime.ts"
 import * as EventV2Bridge from "../src/event-v2-bridge.ts"
@@ -11,19 +12,13 @@ import { REMOTE, startPair } from "../src/testing/workspaces.ts"
 const ROUNDS = 200
 const EVENTS = 10_000
 
-const timed = async (work: () => unknown) => {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
 const ok = async (asked: Promise<{ readonly status: number; readonly body: any }>) => {
   const { status, body } = await asked
   if (status >= 300) throw new Error(`${status} ${JSON.stringify(body)}`)
   return body
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const { here, plane, remote } = await startPair({ url: "http://127.0.0.1:1" })
   try {
     await ok(plane.ask("POST", "/experimental/workspace", { id: REMOTE, type: "box" }))
@@ -61,8 +56,13 @@ export const bench = async () => {
     const replayed = await timed(() => AppRuntime.runPromise(replay))
 
     return [
-      `a session's PATCH through the proxy: ${proxied.toFixed(1)} ms, ${(proxied / direct).toFixed(2)} times a direct one (the aim is 4)`,
-      `catching up on ${EVENTS} events: ${caughtUp.toFixed(0)} ms, ${(caughtUp / replayed).toFixed(2)} times their replay in one process (the aim is 2)`,
+      { what: "workspace, a proxied PATCH", value: proxied, baseline: ["direct", direct], aim: { times: 4 } },
+      {
+        what: `workspace, catching up on ${EVENTS} events`,
+        value: caughtUp,
+        baseline: ["replay in one process", replayed],
+        aim: { times: 2 },
+      },
     ]
   } finally {
     await Promise.all([plane.stop(), remote.stop(), AppRuntime.dispose()])

@@ -1,10 +1,11 @@
 // What the host and the bridge add to the agent server's own answers, for a page of 50 messages and for the overview
 // of 1,000 chats. The aim is 1.5 times the bare requests.
+
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { median } from "@zodezidez/core/testing/median"
 import { root } from "../../../scripts/build/paths.ts"
 import { createSession } from "../../main/chat/client/sessions.ts"
 import { requestJson, type ServerAddress } from "../../main/server/request.ts"
@@ -40,11 +41,15 @@ async function compare(app: App, server: ServerAddress, paths: string[], method:
     }, call)
     bridged.push(time)
   }
-  const [own, base] = [median(bridged), median(bare)]
-  return `${method}: ${own.toFixed(1)} ms, bare ${base.toFixed(1)} ms, ratio ${(own / base).toFixed(2)} (aim: 1.5)`
+  return {
+    what: `bridge, ${method}`,
+    value: median(bridged),
+    baseline: ["bare requests", median(bare)],
+    aim: { times: 1.5 },
+  } as const
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const child = spawn(process.execPath, [join(root, "packages/zodezidez/src/main.ts")], {
     stdio: ["ignore", "pipe", "inherit"],
   })

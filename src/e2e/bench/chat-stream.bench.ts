@@ -1,16 +1,15 @@
 // How long a delta takes from the server's frame to the page's callback, with one chat and with twenty streaming. The
 // aim is 16 ms and a bridge trip at the 99th percentile, with nothing lost.
+
 import { setTimeout as sleep } from "node:timers/promises"
+import { type Bench, type Figure, percentile } from "@zodezidez/core/testing/bench"
 import { deltaFrame } from "../../main/chat/testing/scripted-server.ts"
 import { startScriptedApp } from "../testing/scripted-app.ts"
 
 const DELTAS_OF_A_CHAT = 400
 const PAUSE_MS = 10
 
-const percentile = (values: number[], share: number) =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!.toFixed(1)
-
-export const bench = async () => {
+export const bench: Bench = async () => {
   const { app, server, workspace, close } = await startScriptedApp()
   try {
     // Each delta carries the time at which it left, by the clock that both processes share.
@@ -36,7 +35,8 @@ export const bench = async () => {
       }
       return trips
     })
-    const lines = [`a bridge trip: median ${percentile(trips, 0.5)} ms, 99th percentile ${percentile(trips, 0.99)} ms`]
+    const baseline = ["a bridge trip", percentile(trips, 0.99)] as const
+    const figures: Figure[] = []
 
     for (const chats of [1, 20]) {
       for (let round = 0; round < DELTAS_OF_A_CHAT; round++) {
@@ -45,10 +45,12 @@ export const bench = async () => {
       }
       await sleep(1000)
       const seen = await delays.evaluate((values) => values.splice(0))
-      const times = `median ${percentile(seen, 0.5)} ms, 99th percentile ${percentile(seen, 0.99)} ms`
-      lines.push(`a delta, ${chats} streaming: ${times}, ${chats * DELTAS_OF_A_CHAT - seen.length} lost`)
+      const lost = chats * DELTAS_OF_A_CHAT - seen.length
+      if (lost !== 0) throw new Error(`${lost} deltas were lost`)
+      const what = `a delta to the page, ${chats} streaming, 99 %`
+      figures.push({ what, value: percentile(seen, 0.99), baseline, aim: { more: 16 } })
     }
-    return lines
+    return figures
   } finally {
     await close()
   }

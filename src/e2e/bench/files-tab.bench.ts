@@ -1,5 +1,5 @@
 // A folder of 10,000 files in the tree of the real window, against a folder of 100 in the same run.
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, type Figure, median } from "@zodezidez/core/testing/bench"
 import type { Locator } from "playwright"
 import { openProject } from "../testing/chat.ts"
 import { filesTabOf } from "../testing/files-tab.ts"
@@ -39,13 +39,14 @@ const timeKey = (search: Locator, text: string) =>
     return performance.now() - start
   }, text)
 
-function compare(what: string, times: Record<keyof typeof SIZES, number[]>) {
-  const [large, small] = [median(times.large), median(times.small)]
-  const ratio = (large / small).toFixed(2)
-  return `${what}, 10,000 files against 100: ${large.toFixed(1)} ms against ${small.toFixed(1)} ms, ratio ${ratio} (aim: 3)`
-}
+const compare = (what: string, times: Record<keyof typeof SIZES, number[]>): Figure => ({
+  what: `folder of 10,000 files, ${what}`,
+  value: median(times.large),
+  baseline: ["100 files", median(times.small)],
+  aim: { times: 3 },
+})
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const it = await startSignedIn()
   try {
     for (const [folder, size] of Object.entries(SIZES)) {
@@ -68,7 +69,7 @@ export const bench = async () => {
         await panel.close("Файлы")
       }
     }
-    return [compare("from the host's answer to drawn rows", opening), compare("a key in the search", keys)]
+    return [compare("answer to drawn rows", opening), compare("a key in the search", keys)]
   } finally {
     await it.close()
   }

@@ -1,5 +1,6 @@
 // The Git changes tab with 1,000 changed files and with 10,000 commits, each against bare Git and a small case of the
 // same run. Times are taken inside the page, from the click or the scroll to the frame that shows the result.
+import { type Bench, type Figure, median } from "@zodezidez/core/testing/bench"
 import type { Page } from "playwright"
 import { LOG } from "../../main/git/history.ts"
 import { addCommits } from "../../main/git/testing/history.ts"
@@ -12,8 +13,6 @@ const PAGES = 100
 
 const files = (count: number, text: string) =>
   Object.fromEntries(Array.from({ length: count }, (_, index) => [`src/part-${index % 20}/file-${index}.ts`, text]))
-
-const median = (times: number[]) => Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!)
 
 async function medianOf(measure: () => Promise<number> | number) {
   const times: number[] = []
@@ -52,7 +51,7 @@ async function openReview({ app }: SignedInApp, panel: Panel) {
   return time
 }
 
-async function changedFiles(it: SignedInApp, panel: Panel) {
+async function changedFiles(it: SignedInApp, panel: Panel): Promise<Figure[]> {
   const { page } = it.app
   const few = await medianOf(() => openReview(it, panel))
   it.project.write(files(1000, "after\n"))
@@ -72,8 +71,18 @@ async function changedFiles(it: SignedInApp, panel: Panel) {
     return time
   })
   return [
-    `review of 1,000 files: ${many} ms; of 10: ${few} ms; bare status and numstat: ${git} ms (aim ${2 * few + git} ms)`,
-    `staging 1,000 files: ${stage} ms; one git add: ${add} ms (aim ${3 * add + many} ms)`,
+    {
+      what: "Git tab, review of 1,000 files",
+      value: many,
+      baseline: ["twice that of 10, and bare Git", 2 * few + git],
+      aim: { times: 1 },
+    },
+    {
+      what: "Git tab, staging 1,000 files",
+      value: stage,
+      baseline: ["three git add and a review", 3 * add + many],
+      aim: { times: 1 },
+    },
   ]
 }
 
@@ -102,15 +111,12 @@ async function longHistory(it: SignedInApp, panel: Panel) {
     if (page > ROUNDS && page < PAGES - ROUNDS) continue
     beyondGit.push(time - bare(it, ...LOG, "--all", "-n", "101", "--skip", String(page * 100)))
   }
-  const [second, last] = [beyondGit[0]!, beyondGit.at(-1)!].map(Math.round)
-  const [early, late] = [beyondGit.slice(0, ROUNDS), beyondGit.slice(-ROUNDS)].map(median)
-  return [
-    `10,000 commits, beyond bare git log: the second page ${second} ms, the last ${last} ms (aim: at most 3 times)`,
-    `medians of five pages there: ${early} ms and ${late} ms`,
-  ]
+  const what = "Git tab, last pages of 10,000 commits, beyond git log"
+  const baseline = ["first pages", median(beyondGit.slice(0, ROUNDS))] as const
+  return [{ what, value: median(beyondGit.slice(-ROUNDS)), baseline, aim: { times: 3 } }]
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const it = await startSignedIn({ files: files(1000, "before\n") })
   try {
     it.project.write(files(10, "after\n"))

@@ -1,12 +1,14 @@
 // From the launch of a signed-in app to a composer that takes keys, against an empty page in the same window.
+
 import { appendFileSync, cpSync } from "node:fs"
 import { join } from "node:path"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { builtEnvironment, ensureBuilt } from "../../../scripts/build/index.ts"
 import { hasAppWindow, NO_APP_WINDOW } from "../testing/app.ts"
 import { hasKeyStore, startKeyStore } from "../testing/key-store.ts"
 import { startSignedIn } from "../testing/signed-in.ts"
 import { addProject } from "../testing/window.ts"
-import { median, pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
+import { pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
 
 const STARTS = 7
 
@@ -16,9 +18,9 @@ const reportComposer = `new MutationObserver((_, observer) => {
   setTimeout(() => ${REPORT_TIME})
 }).observe(document, { subtree: true, childList: true, attributes: true })`
 
-export const bench = async () => {
-  if (!hasAppWindow) return [`skipped: ${NO_APP_WINDOW}`]
-  if (!hasKeyStore) return ["skipped: without a key store no launch is signed in"]
+export const bench: Bench = async () => {
+  if (!hasAppWindow) return NO_APP_WINDOW
+  if (!hasKeyStore) return "without a key store no launch is signed in"
   const keyStore = await startKeyStore()
   const { app, project, close } = await startSignedIn({ env: keyStore.env })
   try {
@@ -38,10 +40,8 @@ export const bench = async () => {
       ours.push(await launch(watchedPage))
       empty.push(await launch(emptyPage))
     }
-    const more = median(ours) - median(empty)
-    return [
-      `launch to the composer: ${median(ours)} ms; an empty page: ${median(empty)} ms; ${more} ms more (aim: 400)`,
-    ]
+    const baseline = ["an empty page", median(empty)] as const
+    return [{ what: "launch to the composer", value: median(ours), baseline, aim: { more: 400 } }]
   } finally {
     await close()
     keyStore.stop()

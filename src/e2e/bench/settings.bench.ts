@@ -1,5 +1,5 @@
 // The first opening of the settings against the page's own start, in the real window.
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { openProject } from "../testing/chat.ts"
 import { startSignedIn } from "../testing/signed-in.ts"
 
@@ -17,7 +17,7 @@ window.chatDrawn = drawn("[data-chat-composer] textarea")`
 declare const drawn: (selector: string) => Promise<number>
 declare const chatDrawn: Promise<number>
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const it = await startSignedIn()
   try {
     const { page, composer } = await openProject(it)
@@ -35,11 +35,8 @@ export const bench = async () => {
       })
       openings.push(await opening)
     }
-    const [opening, start] = [median(openings), median(starts)]
-    const ratio = (opening / start).toFixed(2)
-    return [
-      `first opening of the settings: ${opening.toFixed(0)} ms; the page's start: ${start.toFixed(0)} ms; ratio ${ratio} (aim: 0.5)`,
-    ]
+    const baseline = ["the page's start", median(starts)] as const
+    return [{ what: "first opening of the settings", value: median(openings), baseline, aim: { times: 0.5 } }]
   } finally {
     await it.close()
   }

@@ -4,6 +4,7 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
+import { type Bench, type Figure, median } from "@zodezidez/core/testing/bench"
 import { WebSocketServer } from "ws"
 import { builtEnvironment, ensureBuilt } from "../../../scripts/build/index.ts"
 import { createPeer } from "../../bridge/peer.ts"
@@ -16,7 +17,7 @@ import { manifestText } from "../../main/shell/page/manifest.ts"
 import { serveFile } from "../../main/shell/page/serve-files.ts"
 import { hasAppWindow, NO_APP_WINDOW } from "../testing/app.ts"
 import { createMachine, type Machine } from "../testing/host.ts"
-import { median, pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
+import { pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
 
 const STARTS = 7
 const manifest = manifestText(true)
@@ -77,8 +78,8 @@ async function roundTrips(size: number, count: number, rounds: number) {
   return times
 }
 
-export const bench = async () => {
-  if (!hasAppWindow) return [`skipped: ${NO_APP_WINDOW}`]
+export const bench: Bench = async () => {
+  if (!hasAppWindow) return NO_APP_WINDOW
   const machine = await createMachine()
   const built = await ensureBuilt()
   const page = pageWith(`veltoDesktop.getPlatform().then(() => ${REPORT_TIME})`)
@@ -93,9 +94,9 @@ export const bench = async () => {
     bare.push(empty.time)
     await empty.close()
   }
-  const [ours, theirs] = [median(hosted), Math.round(median(bare))]
-  const lines = [
-    `start to the first answer: ${ours} ms; an empty page: ${theirs} ms; ${ours - theirs} ms more (aim: 300)`,
+  const baseline = ["the browser alone", median(bare)] as const
+  const figures: Figure[] = [
+    { what: "start to the first bridge answer", value: median(hosted), baseline, aim: { more: 300 } },
   ]
 
   const echo = await openWithoutHost(machine, join(built.host, "bridge.js"))
@@ -105,12 +106,10 @@ export const bench = async () => {
     ["20 MiB", 20 * 2 ** 20, 1, 7],
   ]) {
     const [bridge, socket] = ((await evaluate(echo.session, `(${roundTrips})(${work})`)) as number[][]).map(median)
-    const ratio = (bridge! / socket!).toFixed(2)
-    lines.push(
-      `round trip, ${name}: ${bridge!.toFixed(2)} ms; bare: ${socket!.toFixed(2)} ms; ${ratio} times (aim: 1.5)`,
-    )
+    const what = `bridge round trip, ${name}`
+    figures.push({ what, value: bridge!, baseline: ["bare WebSocket", socket!], aim: { times: 1.5 } })
   }
   await echo.close()
   machine.remove()
-  return lines
+  return figures
 }

@@ -1,10 +1,12 @@
 // 50 MB through a terminal tab, against a bare pseudo-terminal and a bare widget: the aim is at most twice their sum.
 // And Ctrl+C in an endless flood, which should end it on screen within a second.
+
 import { readFileSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { spawn } from "@lydell/node-pty"
+import { type Bench, timed } from "@zodezidez/core/testing/bench"
 import type { Page } from "playwright"
 import { TERMINAL_OPTIONS } from "../../renderer/action-tabs/terminal/terminal-options.ts"
 import { openProject } from "../testing/chat.ts"
@@ -15,12 +17,6 @@ import { terminalOf } from "../testing/terminal.ts"
 const LINE = `${"0123456789".repeat(10).slice(1)}\n`
 const LINES_OF_A_CHUNK = 500
 const CHUNKS = 1000
-
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return Math.round(performance.now() - start)
-}
 
 const barePseudoTerminal = (file: string) =>
   new Promise((exited) => {
@@ -57,7 +53,7 @@ const shown = (page: Page, text: string) =>
     timeout: 120_000,
   })
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const it = await startSignedIn({ watchNetwork: false })
   try {
     const { page } = it.app
@@ -82,10 +78,14 @@ export const bench = async () => {
       await shown(page, "ready-42")
     })
 
-    const ratio = (tab / (pseudoTerminal + widget)).toFixed(2)
     return [
-      `50 MB: ${tab} ms in a tab, ${ratio} times a bare pseudo-terminal (${pseudoTerminal} ms) and widget (${widget} ms)`,
-      `Ctrl+C in an endless flood: the prompt is back after ${interrupt} ms`,
+      {
+        what: "terminal, 50 MB",
+        value: tab,
+        baseline: ["bare pseudo-terminal and widget", pseudoTerminal + widget],
+        aim: { times: 2 },
+      },
+      { what: "terminal, Ctrl+C in a flood", value: interrupt, aim: { most: 1000 } },
     ]
   } finally {
     await it.close()

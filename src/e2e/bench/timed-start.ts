@@ -7,8 +7,6 @@ import type { Machine } from "../testing/host.ts"
 /** For a script of the page. */
 export const REPORT_TIME = `open("https://time.test/" + Date.now())`
 
-export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
-
 /** An empty page whose only script is `script`. */
 export function pageWith(script: string) {
   const root = mkdtempSync(join(tmpdir(), "page-"))

@@ -1,7 +1,8 @@
 // The transcript of a chat of 2,000 messages in the real window: opening it, scrolling it from end to end, and typing
 // while a long answer streams into it. Each figure stands beside its baseline of the same run.
+
 import { join } from "node:path"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, type Figure, median, percentile } from "@zodezidez/core/testing/bench"
 import type { Locator, Page } from "playwright"
 import { build, type Rolldown } from "vite"
 import { root } from "../../../scripts/build/paths.ts"
@@ -12,10 +13,6 @@ import { ANSWER, createLongChat } from "./long-chat.ts"
 
 const [SHORT, LONG] = ["Короткий чат", "Длинный чат"]
 const SCROLL_STEP = 400
-
-const percentile95 = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length * 0.95)]!
-const ms = (time: number) => `${time.toFixed(1)} ms`
-const against = (own: number, base: number) => `${ms(own)} against ${ms(base)}, ratio ${(own / base).toFixed(2)}`
 
 /** From the click to the frame that has the last answer in view. */
 const timeOpening = (row: Locator) =>
@@ -29,7 +26,7 @@ const timeOpening = (row: Locator) =>
     return performance.now() - start
   })
 
-async function opening(it: SignedInApp, chat: ChatScreen) {
+async function opening(it: SignedInApp, chat: ChatScreen): Promise<Figure[]> {
   const times = { [SHORT]: [] as number[], [LONG]: [] as number[] }
   for (let round = 0; round < 11; round++) {
     for (const title of [SHORT, LONG]) {
@@ -37,7 +34,11 @@ async function opening(it: SignedInApp, chat: ChatScreen) {
       times[title]?.push(await timeOpening(sidebarOf(it.app).getByText(title, { exact: true })))
     }
   }
-  return `opening 2,000 messages against 50: ${against(median(times[LONG]!), median(times[SHORT]!))} (aim: 1.3, under 300 ms)`
+  const [what, value] = ["chat of 2,000 messages, opening", median(times[LONG]!)]
+  return [
+    { what, value, baseline: ["50 messages", median(times[SHORT]!)], aim: { times: 1.3 } },
+    { what, value, aim: { most: 300 } },
+  ]
 }
 
 /** Stays at the top until three seconds bring no more rows. */
@@ -101,7 +102,7 @@ async function showBarePage(page: Page) {
   return page.locator("[data-bare-page]")
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const it = await startSignedIn({ watchNetwork: false })
   try {
     const chat = await openProject(it)
@@ -117,10 +118,25 @@ export const bench = async () => {
     const bareFrames = await frameTimes(bare.locator("[data-bare-list]"))
     const bareKeys = await keyToPaint(chat.page, bare.locator("textarea"), (keys) => keys < 100)
     return [
-      opened,
-      `scrolling, 95 % of ${frames.length} frames against the bare list's ${bareFrames.length}: ${against(percentile95(frames), percentile95(bareFrames))} (aim: 2)`,
-      `key to paint during an answer, median of ${keys.length} against a bare text area: ${against(median(keys), median(bareKeys))} (aim: 2)`,
-      `key to paint during an answer, 95 %: ${ms(percentile95(keys))}, bare ${ms(percentile95(bareKeys))} (aim: under 50 ms)`,
+      ...opened,
+      {
+        what: "chat of 2,000 messages, scrolling, 95 % of frames",
+        value: percentile(frames, 0.95),
+        baseline: ["bare list", percentile(bareFrames, 0.95)],
+        aim: { times: 2 },
+      },
+      {
+        what: "key to paint during an answer",
+        value: median(keys),
+        baseline: ["bare text area", median(bareKeys)],
+        aim: { times: 2 },
+      },
+      {
+        what: "key to paint during an answer, 95 %",
+        value: percentile(keys, 0.95),
+        baseline: ["bare text area", percentile(bareKeys, 0.95)],
+        aim: { most: 50 },
+      },
     ]
   } finally {
     await it.close()

@@ -1,5 +1,6 @@
 // How much later a chunk arrives through the personal gateway than directly, with 50 streams at once. The gateway runs
 // in a process of its own, as it does in the app.
+
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { mkdtempSync } from "node:fs"
@@ -8,7 +9,7 @@ import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { startAccount } from "../app/account.ts"
 import { submitSignInForm } from "../testing/endpoint.ts"
 import { createTestShell } from "../testing/shell.ts"
@@ -48,15 +49,15 @@ const measure = async (base: string, token: string) => {
   return median(delays)
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const { server, url } = await startTimedEndpoint()
   const child = fork(import.meta.filename, [url])
   try {
     const [{ gatewayUrl, token }] = await once(child, "message")
     const direct = await measure(url, "")
     const relayed = await measure(`${gatewayUrl}/v1`, token)
-    const ms = (time: number) => `${time.toFixed(2)} ms`
-    return [`a chunk, ${STREAMS} streams: ${ms(relayed)} through the gateway, ${ms(direct)} directly (aim: 1 ms more)`]
+    const what = `a chunk through the gateway, ${STREAMS} streams`
+    return [{ what, value: relayed, baseline: ["direct", direct], aim: { more: 1 } }]
   } finally {
     child.kill()
     server.close()

@@ -1,8 +1,9 @@
 // The review of 1,000 changed files and 10,000 commits, against its bare Git commands in the same order and overlap.
+
 import { execFile } from "node:child_process"
 import { promisify } from "node:util"
+import { type Bench, median, timed } from "@zodezidez/core/testing/bench"
 import { repository } from "@zodezidez/core/testing/git-repository"
-import { median } from "@zodezidez/core/testing/median"
 import { LOG } from "../git/history.ts"
 import { localGit } from "../git/local-git.ts"
 import { addCommits } from "../git/testing/history.ts"
@@ -26,13 +27,7 @@ async function bareReview(cwd: string) {
   ])
 }
 
-async function timed(work: () => Promise<unknown>) {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-export const bench = async () => {
+export const bench: Bench = async () => {
   const repo = repository()
   addCommits(repo.path, COMMITS)
   repo.git("reset", "--hard")
@@ -51,9 +46,13 @@ export const bench = async () => {
   }
   const staging = await timed(() => git.change({ action: "stage", path }))
 
-  const [own, base] = [median(reviews), median(bare)]
   return [
-    `review: ${own.toFixed(0)} ms, bare commands ${base.toFixed(0)} ms, ${(own / base).toFixed(2)} times (aim: 1.5)`,
-    `staging ${FILES} files at once: ${staging.toFixed(0)} ms`,
+    {
+      what: `host, review of ${FILES} files`,
+      value: median(reviews),
+      baseline: ["bare Git", median(bare)],
+      aim: { times: 1.5 },
+    },
+    { what: `host, staging ${FILES} files`, value: staging },
   ]
 }

@@ -1,9 +1,10 @@
 // The check whether the builds are stale; the bundled server's start against the same server from source; and what the
 // supervisor adds to that when the page asks for a ready server.
+
 import { type ChildProcess, fork, spawn } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
-import { median } from "@zodezidez/core/testing/median"
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { ensureBuilt } from "../../../scripts/build/index.ts"
 import { root } from "../../../scripts/build/paths.ts"
 import { createLocalServer } from "../server/local-server.ts"
@@ -23,7 +24,7 @@ const whenHealthy = async (child: ChildProcess, url: string) => {
   return () => Promise.all([once(child, "exit"), child.kill()])
 }
 
-export const bench = async () => {
+export const bench: Bench = async () => {
   const { server } = await ensureBuilt()
   const tasks = {
     check: () => ensureBuilt().then(() => undefined),
@@ -58,9 +59,18 @@ export const bench = async () => {
   const ms = (name: keyof typeof tasks) => Math.round(median(times.get(name)!))
   const [source, bundled, supervised, shell] = [ms("source"), ms("bundled"), ms("supervised"), ms("shell")]
   return [
-    `staleness check: ${ms("check")} ms (aim: under 100)`,
-    `first healthy answer: bundled ${bundled} ms, from source ${source} ms, ratio ${(bundled / source).toFixed(2)} (aim: 0.5)`,
-    `server:ensure-ready from cold: ${supervised} ms; besides the login shell's ${shell} ms, ` +
-      `${supervised - shell - bundled} ms more than the bundled server alone (aim: 150)`,
+    { what: "staleness check of the builds", value: ms("check"), aim: { most: 100 } },
+    {
+      what: "bundled server to its first answer",
+      value: bundled,
+      baseline: ["from source", source],
+      aim: { times: 0.5 },
+    },
+    {
+      what: "server:ensure-ready from cold",
+      value: supervised,
+      baseline: ["login shell and server alone", shell + bundled],
+      aim: { more: 150 },
+    },
   ]
 }

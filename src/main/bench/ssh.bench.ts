@@ -1,6 +1,6 @@
 // A remote server's start and a remote review on the test host, against their local twins and SSH's own costs.
+import { type Bench, median } from "@zodezidez/core/testing/bench"
 import { repository } from "@zodezidez/core/testing/git-repository"
-import { median } from "@zodezidez/core/testing/median"
 import { ensureBuilt } from "../../../scripts/build/index.ts"
 import { localGit } from "../git/local-git.ts"
 import { createLocalServer } from "../server/local-server.ts"
@@ -27,8 +27,8 @@ async function measure(tasks: (() => Promise<unknown>)[], afterEach?: () => Prom
   return times.map((list) => Math.round(median(list)))
 }
 
-export const bench = async () => {
-  if (!hasSshd) return [NO_SSHD]
+export const bench: Bench = async () => {
+  if (!hasSshd) return NO_SSHD
   const { server: serverFolder } = await ensureBuilt(["server"])
   const host = await startTestHost()
   const service = testService({ serverFolder })
@@ -44,7 +44,7 @@ export const bench = async () => {
     await startRemote()
     const first = Math.round(performance.now() - begin)
     await service.stop()
-    const [remoteStart, localStart = 0, connecting = 0] = await measure(
+    const [remoteStart = 0, localStart = 0, connecting = 0] = await measure(
       [startRemote, () => local.ensureLocalServer(), () => withConnection(access, (open) => exec(open, "true"))],
       () => Promise.all([service.stop(), local.stopServer()]),
     )
@@ -52,16 +52,25 @@ export const bench = async () => {
     await startRemote()
     const git = (await service.git(id))!
     const open = await connectedClient(access)
-    const [remoteReview, localReview = 0, command = 0] = await measure([
+    const [remoteReview = 0, localReview = 0, command = 0] = await measure([
       git.review,
       localGit(repo.path).review,
       () => exec(open, "true"),
     ])
     return [
-      `first start, with the upload: ${first} ms`,
-      `start: ${remoteStart} ms; local ${localStart} ms, a connection with one empty command ${connecting} ms ` +
-        `(aim: ${localStart + 3 * connecting})`,
-      `review: ${remoteReview} ms; local ${localReview} ms, an empty command ${command} ms (aim: ${localReview + 6 * command})`,
+      { what: "SSH, first start with the upload", value: first },
+      {
+        what: "SSH, start",
+        value: remoteStart,
+        baseline: ["local start and three connections", localStart + 3 * connecting],
+        aim: { times: 1 },
+      },
+      {
+        what: "SSH, review",
+        value: remoteReview,
+        baseline: ["local review and six commands", localReview + 6 * command],
+        aim: { times: 1 },
+      },
     ]
   } finally {
     await service.stop()

@@ -19,11 +19,15 @@ function measure(length: number) {
 
   if (chat.messages.at(-1)?.text !== "слово ".repeat(deltas).trim()) throw new Error("The answer did not arrive whole")
   const replaced = history.filter((message, index) => chat.messages[index] !== message).length
-  return `${length} messages: ${perDelta.toFixed(4)} ms a delta (aim: under 0.2), ${replaced} other messages replaced`
+  if (replaced > 0) throw new Error(`${replaced} other messages were replaced`)
+  return perDelta * 1000
 }
 
 export async function bench() {
   // The first round pays for compiling.
   measure(20)
-  return [measure(20), measure(2000)]
+  const baseline = ["20 messages", measure(20)] as const
+  return [
+    { what: "a delta into a chat of 2,000 messages", value: measure(2000), unit: "µs", baseline, aim: { most: 200 } },
+  ]
 }

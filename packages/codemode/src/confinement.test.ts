@@ -101,7 +101,7 @@ it.each([
   "encodeURIComponent(big)",
   "new RegExp(big)",
   "('a' + '\\u0316\\u0301'.repeat(1e6)).normalize()",
-  "JSON.parse('[' + '0,'.repeat(6e6) + '0]')",
+  "JSON.parse('[' + '0,'.repeat(2e6) + '0]')",
   "console.log(big)",
   "JSON.stringify('\\0'.repeat(2e7))",
   "big.localeCompare('x')",
@@ -111,6 +111,10 @@ it.each([
   const huge = tool(() => Effect.succeed("x".repeat(6e7)))
   const script = `const big = "x".repeat(3e7); try { ${code} } catch { return "caught" } finally { return "finally" }`
   expect(await outcome(script, { tools: { ...tools, huge } })).toMatch(/^ExecutionFailure: .* is too (large|slow)/)
+})
+
+it("refuses a JSON text of over a million values, since its parse can't be stopped", async () => {
+  expect(await outcome("JSON.parse('[' + '0,'.repeat(1e6) + '0]')")).toContain("JSON.parse input is too large")
 })
 
 it.each(["[", "`${", "(() => ", "-"])("survives %s nested thousands of times, and parses on", async (open) => {

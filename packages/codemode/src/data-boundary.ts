@@ -3,7 +3,9 @@
 import { Budget } from "./sizes.ts"
 import { ToolRuntimeError } from "./tool-error.ts"
 import {
+  type DataObject,
   dataObject,
+  entriesOf,
   isBlockedMember,
   isObject,
   isoText,
@@ -107,7 +109,10 @@ export const copyOut = (root: unknown, undefinedAsNull = false, indent = 0): unk
     if (typeof value === "string") return budget.quoted(value)
     if (Array.isArray(value)) return value.map((item) => copy(item, depth + 1))
     if (!isObject(value) || value instanceof ToolReference) return value
-    return Object.fromEntries(Object.entries(value).map(([key, item]) => [budget.quoted(key), copy(item, depth + 1)]))
+    // No data has the key `__proto__`, which would set the prototype here.
+    const fields: DataObject = {}
+    for (const [key, item] of entriesOf(value)) fields[budget.quoted(key)] = copy(item, depth + 1)
+    return fields
   }
   return copy(root, 0)
 }

@@ -5,6 +5,8 @@ export const MAX_ITEMS = 5_000_000
 export const MAX_TEXT = 50_000_000
 export const MAX_VISITS = 5_000_000
 export const MAX_LOG_TEXT = 10_000_000
+/** Listing the keys of an object can't be stopped, and takes far longer than going through as many items. */
+const MAX_ADDED_FIELDS = 1_000_000
 
 /** Ends the run: no `catch` of a script sees it, and no `finally` runs. */
 export class LimitError extends Error {
@@ -16,6 +18,15 @@ export const tooLarge = (what: string, limit: number, unit: string) =>
 
 export const checkItems = (count: number) => {
   if (count > MAX_ITEMS) throw tooLarge("An array, Map or Set", MAX_ITEMS, "items")
+}
+
+/** A script has no symbols, so it neither sees nor copies this field. */
+const addedFields = Symbol("addedFields")
+
+/** Only assignments can make an object grow over many steps, so they are what is counted. */
+export const countField = (object: object & { [addedFields]?: number }) => {
+  object[addedFields] = (object[addedFields] ?? 0) + 1
+  if (object[addedFields] > MAX_ADDED_FIELDS) throw tooLarge("An object", MAX_ADDED_FIELDS, "fields")
 }
 
 export const checkText = (length: number) => {
@@ -50,15 +61,17 @@ export const joinTexts = (texts: ReadonlyArray<string>, separator = "") => {
 /** What one walk over a value may spend. Parts that are shared count each time that they are met. */
 export class Budget {
   readonly #label: string
+  readonly #maxVisits: number
   #visits = 0
   #characters = 0
 
-  constructor(label: string) {
+  constructor(label: string, maxVisits = MAX_VISITS) {
     this.#label = label
+    this.#maxVisits = maxVisits
   }
 
   visit() {
-    if (++this.#visits > MAX_VISITS) throw tooLarge(this.#label, MAX_VISITS, "values")
+    if (++this.#visits > this.#maxVisits) throw tooLarge(this.#label, this.#maxVisits, "values")
   }
 
   text(text: string) {

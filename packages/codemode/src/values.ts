@@ -11,6 +11,10 @@ export const isObject = (value: unknown): value is object => typeof value === "o
 export const isDataObject = (value: unknown): value is DataObject =>
   isObject(value) && Object.getPrototypeOf(value) === null
 
+/** The host's `Object.entries` and `Object.values` take seconds for a large object, and no time-out stops them. */
+export const entriesOf = (object: object) =>
+  Object.keys(object).map((key) => [key, (object as DataObject)[key]] as const)
+
 export const blockedMemberNames: ReadonlySet<unknown> = new Set(["__proto__", "constructor", "prototype"])
 
 export const isBlockedMember = (name: unknown) => blockedMemberNames.has(name)

@@ -1,7 +1,7 @@
 // What a script can read of each kind of value, and where it can write. Every name is looked up in a list or among
 // own keys, so none leads to a prototype of the host.
 import type * as ES from "acorn"
-import { checkItems } from "../sizes.ts"
+import { checkItems, countField } from "../sizes.ts"
 import { rejectCircularInsertion } from "../stdlib/containment.ts"
 import { methodsOf, namespaces } from "../stdlib/dispatch.ts"
 import { mathConstants } from "../stdlib/math.ts"
@@ -129,6 +129,7 @@ const storeOf = (target: unknown, key: Key, node: ES.Node): ((value: unknown) =>
   if (isDataObject(target)) {
     return (value) => {
       rejectCircularInsertion(target, value, "Object assignment result")
+      if (!(key in target)) countField(target)
       target[key] = value
     }
   }

@@ -4,6 +4,7 @@ import { notAvailable } from "../interpreter/errors.ts"
 import { Budget, checkItems, joinTexts } from "../sizes.ts"
 import {
   type DataObject,
+  entriesOf,
   isDataObject,
   isObject,
   isSandboxValue,
@@ -52,12 +53,14 @@ const consoleTableColumns = (columns: unknown) => {
   return Array.isArray(copy) ? copy.map(coerceToString) : undefined
 }
 
+const consoleTableRow = (index: string | number, item: unknown): { index: string; cells: DataObject } => ({
+  index: String(index),
+  cells: isDataObject(item) ? item : Object.assign(Object.create(null), { Value: item }),
+})
+
 const consoleTableRows = (data: unknown) => {
-  const rows = Array.isArray(data) || isDataObject(data) ? Object.entries(data) : [["0", data] as const]
-  return rows.map(([index, item]): { index: string; cells: DataObject } => ({
-    index,
-    cells: isDataObject(item) ? item : Object.assign(Object.create(null), { Value: item }),
-  }))
+  if (isDataObject(data)) return entriesOf(data).map(([key, item]) => consoleTableRow(key, item))
+  return (Array.isArray(data) ? data : [data]).map((item, index) => consoleTableRow(index, item))
 }
 
 const formatConsoleTable = ([value, columns]: Arguments, budget: Budget) => {

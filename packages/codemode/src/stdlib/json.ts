@@ -6,11 +6,13 @@ import { Budget, LimitError } from "../sizes.ts"
 import { functions } from "./value.ts"
 
 const SHORT_TEXT = 100_000
+/** The host's parser can't be stopped, and needs up to a second for this many. */
+const MAX_PARSED_VALUES = 1_000_000
 
 /** The host's parser builds whatever it is given, so a long text is measured first. */
 const measure = (text: string) => {
   if (text.length <= SHORT_TEXT) return
-  const budget = new Budget("JSON.parse input")
+  const budget = new Budget("JSON.parse input", MAX_PARSED_VALUES)
   let isQuoted = false
   let depth = 0
   for (let index = 0; index < text.length; index++) {

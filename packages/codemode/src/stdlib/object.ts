@@ -2,7 +2,7 @@
 import { boundedData } from "../data-boundary.ts"
 import { failure, rejectBlockedKey } from "../interpreter/errors.ts"
 import { Budget } from "../sizes.ts"
-import { dataObject, isDataObject, isSandboxValue, SandboxMap, SandboxURLSearchParams } from "../values.ts"
+import { dataObject, entriesOf, isDataObject, isSandboxValue, SandboxMap, SandboxURLSearchParams } from "../values.ts"
 import { coerceToString, functions } from "./value.ts"
 
 const copyOf = (value: unknown, name: string) => {
@@ -36,12 +36,15 @@ export const objectStatics = functions({
     if (!isDataObject(copy) && !Array.isArray(copy)) throw failure("Object.keys expects a data object or array.")
     return Array.isArray(copy) ? copy.map((_, index) => String(index)) : Object.keys(copy)
   },
-  values: ([value], name) => Object.values(fieldsOf(value, name)),
-  entries: ([value], name) => Object.entries(fieldsOf(value, name)),
+  values: ([value], name) => entriesOf(fieldsOf(value, name)).map(([, item]) => item),
+  entries: ([value], name) => entriesOf(fieldsOf(value, name)),
   hasOwn: ([value, key], name) => Object.hasOwn(fieldsOf(value, name), toKey(key)),
   assign: (sources, name) => {
     const object = dataObject()
-    for (const source of sources) if (source != null) Object.assign(object, fieldsOf(source, name, "data objects"))
+    for (const source of sources) {
+      if (source == null) continue
+      for (const [key, item] of entriesOf(fieldsOf(source, name, "data objects"))) object[key] = item
+    }
     return object
   },
   fromEntries: ([source]) => {

@@ -2,7 +2,7 @@
 import { boundedData } from "../data-boundary.ts"
 import { failure } from "../interpreter/errors.ts"
 import { Budget, checkItems } from "../sizes.ts"
-import { isDataObject, isObject, SandboxMap, SandboxURLSearchParams } from "../values.ts"
+import { entriesOf, isDataObject, isObject, SandboxMap, SandboxURLSearchParams } from "../values.ts"
 import { applyCollectionCallback, forEachEntry } from "./callbacks.ts"
 import { uriArgument } from "./url.ts"
 import { type Arguments, coerceToString, type Method, methods, spreadItems } from "./value.ts"
@@ -12,7 +12,7 @@ const pairsOf = (initial: object): ReadonlyArray<unknown> => {
     return spreadItems(initial)!
   }
   const copy = boundedData(initial, "new URLSearchParams input")
-  return isDataObject(copy) ? Object.entries(copy) : []
+  return isDataObject(copy) ? entriesOf(copy) : []
 }
 
 export const constructURLSearchParams = ([initial = ""]: Arguments) => {

@@ -6,7 +6,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as AppProcess from "@zodezidez/core/process"
 import { repository } from "@zodezidez/core/testing/git-repository"
 import { ProjectID } from "@zodezidez/schema/project-id"
-import { Effect, Layer, Logger } from "effect"
+import { Effect, Fiber, Layer, Logger } from "effect"
 import { expect, vi } from "vitest"
 import { build } from "../effect/app-node-builder-v1.ts"
 import * as InstanceStore from "../project/instance-store.ts"
@@ -69,7 +69,8 @@ it.live("a start command that fails keeps the next from running, and has none of
     const directory = folder()
     const start = 'touch "first$ZODEZIDEZ_SERVER_PASSWORD"; exit 1'
     const projects = { get: () => Effect.succeed({ commands: { start } }) } as unknown as Project.Interface
-    yield* Start.make(yield* AppProcess.Service, projects)(directory, ProjectID.global, "touch second")
+    const scripts = yield* Start.make(yield* AppProcess.Service, projects)
+    yield* Fiber.join(yield* scripts.start(directory, ProjectID.global, "touch second"))
     expect(["first", "second"].filter((name) => existsSync(join(directory, name)))).toEqual(["first"])
   }).pipe(
     Effect.provide([LayerNode.compile(AppProcess.node), Logger.layer([])]),

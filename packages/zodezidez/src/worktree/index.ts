@@ -54,7 +54,7 @@ export interface Interface {
   readonly create: (input?: CreateInput) => Effect.Effect<Info, Failure>
   /** All that Git knows, but the project's main checkout. */
   readonly list: () => Effect.Effect<ReadonlyArray<Info>, ListFailedError>
-  /** Uncommitted work and the branch go with it. */
+  /** Uncommitted work, the branch and a start script that still runs go with it. */
   readonly remove: (input: RemoveInput) => Effect.Effect<boolean, NotGitError | RemoveFailedError>
   /** Throws away all that differs from the default branch, and runs the project's start command again. */
   readonly reset: (input: ResetInput) => Effect.Effect<boolean, NotGitError | ResetFailedError>
@@ -83,15 +83,9 @@ const make = Effect.gen(function* () {
   const projects = yield* Project.Service
   const scope = yield* Effect.scope
   const git = WorktreeGit.make(processes)
-  const remove = Remove.make(git, fs, instances)
-  const reset = Reset.make(git, fs, (yield* Git.Service).defaultBranch)
-  const runStartScripts = Start.make(processes, projects)
-
-  const inBackground = (task: Effect.Effect<void>, failure: string) =>
-    Effect.forkIn(
-      Effect.catchDefect(task, (cause) => Effect.logError(failure, { cause })),
-      scope,
-    )
+  const scripts = yield* Start.make(processes, projects)
+  const remove = Remove.make(git, fs, instances, scripts)
+  const reset = Reset.make(git, fs, (yield* Git.Service).defaultBranch, scripts)
 
   const candidate = Effect.fn("Worktree.candidate")(function* (worktree: string, root: string, choice: Choice) {
     const base = slugify(choice.name ?? "")
@@ -134,7 +128,7 @@ const make = Effect.gen(function* () {
     const opened = yield* Effect.result(open(directory))
     if (Result.isFailure(opened)) return emit(Event.Failed.type, { message: opened.failure })
     emit(Event.Ready.type, names)
-    yield* runStartScripts(directory, project.id, startCommand)
+    yield* scripts.start(directory, project.id, startCommand)
   })
 
   const createFromInfo = Effect.fn("Worktree.createFromInfo")(function* (info: Info, startCommand?: string) {
@@ -145,7 +139,10 @@ const make = Effect.gen(function* () {
     yield* Effect.mapError(add, (message) => new CreateFailedError({ message }))
     // The boot of its instance records it too.
     yield* Effect.ignoreCause(projects.addSandbox(project.id, directory))
-    yield* inBackground(boot(info, startCommand), "worktree bootstrap failed")
+    yield* boot(info, startCommand).pipe(
+      Effect.catchDefect((cause) => Effect.logError("worktree bootstrap failed", { cause })),
+      Effect.forkIn(scope),
+    )
   })
 
   return Service.of({
@@ -170,7 +167,7 @@ const make = Effect.gen(function* () {
     reset: Effect.fn("Worktree.reset")(function* ({ directory }) {
       const { worktree, project } = yield* gitInstance
       const path = yield* Effect.mapError(reset(worktree, directory), (message) => new ResetFailedError({ message }))
-      yield* inBackground(runStartScripts(path, project.id), "worktree start task failed")
+      yield* scripts.start(path, project.id)
       return true
     }),
   })

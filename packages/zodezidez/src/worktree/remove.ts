@@ -10,6 +10,7 @@ import type { InstanceContext } from "../effect/instance-context.ts"
 import type * as InstanceStore from "../project/instance-store.ts"
 import { type Listed, locateWorktree, type WorktreeGit } from "./git.ts"
 import { canonical, isStrictlyInside, rootOf } from "./paths.ts"
+import type { StartScripts } from "./start.ts"
 
 /** Programs that have just been stopped may hold files for a moment, under Windows for longer. */
 const cleanDirectory = (directory: string) =>
@@ -17,10 +18,17 @@ const cleanDirectory = (directory: string) =>
     Effect.retry({ schedule: Schedule.spaced("100 millis"), times: process.platform === "win32" ? 49 : 4 }),
   )
 
-export const make = (git: WorktreeGit, fs: FSUtil.Interface, instances: InstanceStore.Interface) => {
+export const make = (
+  git: WorktreeGit,
+  fs: FSUtil.Interface,
+  instances: InstanceStore.Interface,
+  scripts: StartScripts,
+) => {
   /** Ends what works in the directory. Mostly no monitor runs there, and stopping it fails. */
   const vacate = Effect.fnUntraced(function* (directory: string) {
     yield* instances.disposeDirectory(directory)
+    // After the disposal, which waits for a boot that is under way: the start scripts begin when that boot ends.
+    yield* scripts.stop(directory)
     if (yield* fs.existsSafe(directory)) yield* git.attempt(directory, ["fsmonitor--daemon", "stop"])
   })
 
@@ -31,7 +39,7 @@ export const make = (git: WorktreeGit, fs: FSUtil.Interface, instances: Instance
   })
 
   const removeLeftover = Effect.fnUntraced(function* (target: string, root: string, entries: ReadonlyArray<Listed>) {
-    if (!(yield* fs.existsSafe(target))) return yield* instances.disposeDirectory(target)
+    if (!(yield* fs.existsSafe(target))) return yield* vacate(target)
     const isPartOfOne = entries.some(
       ({ directory }) => isStrictlyInside(root, directory) && contains(directory, target),
     )

@@ -6,6 +6,7 @@ import { Effect } from "effect"
 import type * as Git from "../git/index.ts"
 import { locateWorktree, succeeded, type WorktreeGit } from "./git.ts"
 import { canonical, isStrictlyInside } from "./paths.ts"
+import type { StartScripts } from "./start.ts"
 
 /** The paths that `git clean` says it could not remove. */
 export const failedRemoves = (...texts: ReadonlyArray<string>) =>
@@ -21,7 +22,12 @@ const submoduleSteps = [
   [["foreach", "--recursive", "git", "clean", "-fdx"], "Failed to clean submodules"],
 ] as const
 
-export const make = (git: WorktreeGit, fs: FSUtil.Interface, defaultBranch: Git.Interface["defaultBranch"]) => {
+export const make = (
+  git: WorktreeGit,
+  fs: FSUtil.Interface,
+  defaultBranch: Git.Interface["defaultBranch"],
+  scripts: StartScripts,
+) => {
   /** The second clean reports what stays. */
   const prune = Effect.fnUntraced(function* (root: string, path: string) {
     const target = yield* canonical(resolve(root, path))
@@ -60,6 +66,8 @@ export const make = (git: WorktreeGit, fs: FSUtil.Interface, defaultBranch: Git.
 
     const { path } = entry
     const ref = yield* fetchDefault(worktree)
+    // A start script that still runs would write into the cleaned folder, and beside the one that the reset starts.
+    yield* scripts.stop(path)
     yield* git.run(path, ["reset", "--hard", ref, "--"], "Failed to reset worktree to target")
     yield* succeeded(yield* sweep(target), "Failed to clean worktree")
     for (const [args, otherwise] of submoduleSteps) yield* git.run(path, ["submodule", ...args], otherwise)

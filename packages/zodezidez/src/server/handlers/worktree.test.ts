@@ -128,6 +128,24 @@ describe("a reset", () => {
   })
 })
 
+it("a start script that still runs is ended by a reset, and by a removal", async () => {
+  const outside = at(temporaryFolder())
+  const { call, create } = await project(`echo $$ >> "${outside.path}/started"; exec sleep 600`)
+  const started = (count: number) =>
+    eventually(() => {
+      const ids = outside.text("started")?.trim().split("\n").map(Number) ?? []
+      expect(ids).toHaveLength(count)
+      return ids.at(-1)!
+    })
+  const { path: directory } = await create()
+  const first = await started(1)
+  await call("POST", `${route}/reset`, { directory })
+  expect(() => process.kill(first, 0)).toThrow("ESRCH")
+  const second = await started(2)
+  await call("DELETE", route, { directory })
+  expect(() => process.kill(second, 0)).toThrow("ESRCH")
+})
+
 describe("a removal", () => {
   it.each(["the main checkout", "inside"])("from %s takes folder, branch and instance", async (from) => {
     const { main, call, heard, create } = await project()

@@ -8,6 +8,7 @@ import { Cause, Clock, Effect, Exit } from "effect"
 import { type Frame, GlobalBus } from "../bus/global.ts"
 import { WorkspaceRef } from "../effect/instance-ref.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import type { Departures } from "./departures.ts"
 import { SyncHttpError } from "./errors.ts"
 import type { EventLog, SequenceState } from "./event-log.ts"
 import { parseSSE, quickRequest, type RemoteTarget, transportError } from "./workspace-server.ts"
@@ -34,7 +35,7 @@ const parseFrame = (data: string) => {
   }
 }
 
-export const make = Effect.fnUntraced(function* (log: EventLog) {
+export const make = Effect.fnUntraced(function* (log: EventLog, departures: Departures) {
   const events = yield* EventV2Bridge.Service
 
   const replay = (workspaceID: WorkspaceID, event: SerializedEvent) =>
@@ -43,7 +44,9 @@ export const make = Effect.fnUntraced(function* (log: EventLog) {
   /** `arriving` names a session that this server does not count to the workspace yet. */
   const syncHistory = Effect.fn("Workspace.syncHistory")(
     function* (workspaceID: WorkspaceID, target: RemoteTarget, arriving: SequenceState = {}) {
-      const state = { ...(yield* log.ofWorkspace(workspaceID)), ...arriving }
+      // Nothing is wanted of the sessions that have left, unless they are back.
+      const left = Object.fromEntries((yield* departures.list(workspaceID)).map((id) => [id, Number.MAX_SAFE_INTEGER]))
+      const state = { ...left, ...(yield* log.ofWorkspace(workspaceID)), ...arriving }
       const { ok, status, body } = yield* quickRequest(target, "/sync/history", state)
       if (!ok) {
         return yield* new SyncHttpError({ message: `Workspace history HTTP failure: ${status} ${body}`, status, body })

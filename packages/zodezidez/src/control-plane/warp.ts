@@ -1,5 +1,6 @@
 // Moves a session into a workspace, or back to its project. Only one server may write a session's history at a time, so
 // the order matters: the source stops, its last events arrive, the destination accepts, and only then the owner changes.
+import * as SessionV2 from "@zodezidez/core/session"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
@@ -10,6 +11,7 @@ import * as InstanceStore from "../project/instance-store.ts"
 import * as SessionPrompt from "../session/prompt.ts"
 import * as Session from "../session/session.ts"
 import type { WorkspaceAdapterRuntime } from "./adapter-runtime.ts"
+import type { Departures } from "./departures.ts"
 import { SessionEventsNotFoundError, TransportError, WorkspaceNotFoundError } from "./errors.ts"
 import type { EventLog } from "./event-log.ts"
 import type { Replica } from "./replica.ts"
@@ -21,14 +23,21 @@ import { quickRequest, type RemoteTarget, request } from "./workspace-server.ts"
 /** How many events one request carries. */
 const BATCH = 10
 
+/** Each generation has its own. */
+const stopRoutes = (sessionID: SessionID) => {
+  const id = encodeURIComponent(sessionID)
+  return [`/session/${id}/abort`, `/api/session/${id}/interrupt`]
+}
+
 interface Parts {
   readonly get: (id: WorkspaceID) => Effect.Effect<Info | undefined>
   readonly adapters: WorkspaceAdapterRuntime
   readonly log: EventLog
   readonly replica: Replica
+  readonly departures: Departures
 }
 
-export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica }: Parts) {
+export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica, departures }: Parts) {
   const events = yield* EventV2Bridge.Service
   const instances = yield* InstanceStore.Service
   const prompts = yield* SessionPrompt.Service
@@ -43,20 +52,27 @@ export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica }
     return yield* new WorkspaceNotFoundError({ message: `Workspace not found: ${workspaceID}`, workspaceID })
   })
 
+  /** A session with those of its subagents that are in the same place, each after its children. */
+  const family = Effect.fnUntraced(function* (session: Session.Info): Effect.fn.Return<ReadonlyArray<SessionID>> {
+    const children = (yield* sessions.children(session.id)).filter((child) => child.workspaceID === session.workspaceID)
+    return [...(yield* Effect.forEach(children, family)).flat(), session.id]
+  })
+
   /** Nothing runs in an instance that is not up. */
-  const stopIn = Effect.fnUntraced(function* (directory: string, sessionID: SessionID) {
+  const stopIn = Effect.fnUntraced(function* (directory: string, ids: ReadonlyArray<SessionID>) {
     const instance = yield* instances.running(directory)
-    if (instance) yield* Effect.provideService(prompts.cancel(sessionID), InstanceRef, instance)
+    if (instance) yield* Effect.provideService(Effect.forEach(ids, prompts.cancel), InstanceRef, instance)
   })
 
   /** A source that is gone must not hold its sessions for ever, so its failures are only logged. */
-  const leave = (source: Info, sessionID: SessionID) =>
+  const leave = (source: Info, sessionID: SessionID, ids: ReadonlyArray<SessionID>) =>
     Effect.gen(function* () {
       const { id, target } = yield* locate(source)
-      if (target.type === "local") return yield* stopIn(target.directory, sessionID)
-      const answer = yield* quickRequest(target, `/session/${encodeURIComponent(sessionID)}/abort`, {})
+      if (target.type === "local") return yield* stopIn(target.directory, ids)
+      const answers = yield* Effect.forEach(ids.flatMap(stopRoutes), (path) => quickRequest(target, path, {}))
       yield* replica.syncHistory(id, target)
-      if (!answer.ok) return yield* refused(`stop session ${sessionID} in`, sessionID, id, answer)
+      const refusal = answers.find(({ ok }) => !ok)
+      if (refusal) return yield* refused(`stop session ${sessionID} in`, sessionID, id, refusal)
     }).pipe(
       Effect.catchCause((cause) => {
         const error = errorMessage(Cause.squash(cause))
@@ -93,12 +109,23 @@ export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica }
     const session = yield* sessions.get(sessionID)
     const source = session.workspaceID && (yield* get(session.workspaceID))
 
-    yield* stopIn(session.directory, sessionID)
-    if (source) yield* leave(source, sessionID)
+    // Parents first: one that heard of the end of its subagent would go on.
+    const running = (yield* family(session)).toReversed()
+    yield* stopIn(session.directory, running)
+    yield* Effect.forEach(running, (yield* SessionV2.Service).interrupt)
+    if (source) yield* leave(source, sessionID, running)
     if (source && copyChanges) yield* carryChanges(sessionID, yield* locate(source), destination)
 
-    if (destination?.target.type === "remote") return yield* handOver(sessionID, destination, destination.target)
-    yield* events.claim(sessionID, destination?.id ?? session.projectID)
-    yield* sessions.setWorkspace({ sessionID, workspaceID: destination?.id })
+    // Read again, since the source's last events may have begun a subagent. The session itself moves last, so a warp
+    // that fails on the way can be repeated.
+    const moving = yield* family(session)
+    if (source) yield* departures.add(source.id, moving)
+    for (const id of moving) {
+      if (destination?.target.type === "remote") yield* handOver(id, destination, destination.target)
+      else {
+        yield* events.claim(id, destination?.id ?? session.projectID)
+        yield* sessions.setWorkspace({ sessionID: id, workspaceID: destination?.id })
+      }
+    }
   })
 })

@@ -3,6 +3,7 @@
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import type * as SessionV2 from "@zodezidez/core/session"
 import { SessionTable } from "@zodezidez/core/session/sql"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as Slug from "@zodezidez/core/util/slug"
@@ -22,9 +23,11 @@ import * as Vcs from "../project/vcs.ts"
 import * as SessionPrompt from "../session/prompt.ts"
 import * as Session from "../session/session.ts"
 import type { NotFoundError } from "../storage/not-found.ts"
+import * as Storage from "../storage/storage.ts"
 import * as Worktree from "../worktree/index.ts"
 import * as AdapterRuntime from "./adapter-runtime.ts"
 import * as Adapters from "./adapters.ts"
+import * as Departures from "./departures.ts"
 import type * as Errors from "./errors.ts"
 import * as EventLog from "./event-log.ts"
 import * as FenceWait from "./fence-wait.ts"
@@ -82,7 +85,8 @@ export interface Interface {
   /** Doesn't wait for the connections. */
   readonly startWorkspaceSyncing: (projectID: ProjectID) => Effect.Effect<void>
 
-  readonly sessionWarp: (input: SessionWarpInput) => Effect.Effect<void, WarpFailure>
+  /** The sessions of its subagents go along. The caller names the engine whose drains are to be stopped. */
+  readonly sessionWarp: (input: SessionWarpInput) => Effect.Effect<void, WarpFailure, SessionV2.Service>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Workspace") {}
@@ -117,7 +121,8 @@ const make = Effect.gen(function* () {
   const registry = yield* Adapters.make
   const adapters = AdapterRuntime.make(registry)
   const log = yield* EventLog.make
-  const replica = yield* Replica.make(log)
+  const departures = yield* Departures.make
+  const replica = yield* Replica.make(log, departures)
   const sync = yield* Sync.make(adapters, replica)
   const discovery = yield* Semaphore.make(1)
 
@@ -199,6 +204,7 @@ const make = Effect.gen(function* () {
         }),
       )
       yield* Effect.orDie(db.delete(WorkspaceTable).where(eq(WorkspaceTable.id, id)))
+      yield* departures.forget(id)
       return info
     }),
     target: adapters.target,
@@ -210,7 +216,7 @@ const make = Effect.gen(function* () {
       for (const workspace of yield* list({ id: projectID })) yield* Effect.forkIn(sync.startSync(workspace), scope)
     }),
 
-    sessionWarp: yield* Warp.make({ get, adapters, log, replica }),
+    sessionWarp: yield* Warp.make({ get, adapters, log, replica, departures }),
   })
 })
 
@@ -227,6 +233,7 @@ export const node = LayerNode.make({
     RuntimeFlags.node,
     Session.node,
     SessionPrompt.node,
+    Storage.node,
     Vcs.node,
     Worktree.node,
   ],

@@ -12,12 +12,15 @@ export interface Setting {
   readonly files?: Files
   /** In the first generation's form, which both read. */
   readonly config?: object
+  /** The provider's package, which decides the protocol. */
+  readonly npm?: string
   readonly limit?: { readonly context: number; readonly output: number }
 }
 
-export const projectFor = (model: Pick<ModelServer.ModelServer, "url">, { files, config, limit }: Setting = {}) => {
+export const projectFor = (model: Pick<ModelServer.ModelServer, "url">, setting: Setting = {}) => {
+  const { files, config, limit, npm = "@ai-sdk/openai-compatible" } = setting
   const options = { baseURL: model.url, apiKey: "secret" }
-  const local = { npm: "@ai-sdk/openai-compatible", options, models: { m: { limit } } }
+  const local = { npm, options, models: { m: { limit } } }
   return project(model, files, { provider: { local }, ...config })
 }
 

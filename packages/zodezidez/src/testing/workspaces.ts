@@ -4,10 +4,11 @@ import { execFileSync } from "node:child_process"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import * as ServerAuth from "@zodezidez/server/auth"
+import { projectFor } from "./event-session.ts"
 import { type Files, folder } from "./folder.ts"
 import type { ModelServer } from "./model-server.ts"
 import { requestsTo } from "./requests.ts"
-import { project, startServer } from "./server-process.ts"
+import { startServer } from "./server-process.ts"
 
 export const REMOTE = "wrk_remote"
 
@@ -38,7 +39,7 @@ export const startPair = async (model: Pick<ModelServer, "url">, files: Files = 
   const notes = folder()
   // A server adds `$schema` to a file without one, which would be a change in every checkout.
   const config = { $schema: "https://example.com/config.json", plugin: ["./box.js"] }
-  const here = project(model, { ...files, "box.js": plugin(notes) }, config)
+  const here = projectFor(model, { files: { ...files, "box.js": plugin(notes) }, config })
   const there = folder()
   execFileSync("git", ["clone", "--quiet", here, there])
   // A project is known by its remote, if it has one.

@@ -1,3 +1,4 @@
+import * as SessionV2 from "@zodezidez/core/session"
 import { Cause, Effect, Fiber } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Workspace from "../../control-plane/workspace.ts"
@@ -25,6 +26,7 @@ export const workspaceHandlers = HttpApiBuilder.group(
   "workspace",
   Effect.fnUntraced(function* (handlers) {
     const workspaces = yield* Workspace.Service
+    const engine = yield* SessionV2.Service
     const scope = yield* Effect.scope
     /** It goes on when the client leaves, but may wait for another server, and so must not keep this one from stopping. */
     const toTheEnd = <A, E>(work: Effect.Effect<A, E>) => Effect.flatMap(Effect.forkIn(work, scope), Fiber.join)
@@ -49,7 +51,9 @@ export const workspaceHandlers = HttpApiBuilder.group(
       }),
       remove: Effect.fn("WorkspaceHttpApi.remove")(({ params }) => toTheEnd(workspaces.remove(params.id))),
       warp: Effect.fn("WorkspaceHttpApi.warp")(({ payload: { id, sessionID, copyChanges } }) =>
-        Effect.mapError(toTheEnd(workspaces.sessionWarp({ workspaceID: id, sessionID, copyChanges })), warpError),
+        workspaces
+          .sessionWarp({ workspaceID: id, sessionID, copyChanges })
+          .pipe(Effect.provideService(SessionV2.Service, engine), toTheEnd, Effect.mapError(warpError)),
       ),
     })
   }),

@@ -6,6 +6,7 @@ import { join } from "node:path"
 import { writeFiles } from "@zodezidez/core/testing/git-repository"
 import { afterAll, expect, it, onTestFinished, vi } from "vitest"
 import { WebSocket } from "ws"
+import { openSession } from "../../testing/event-session.ts"
 import { folder } from "../../testing/folder.ts"
 import { project, startModel } from "../../testing/server-process.ts"
 import { REMOTE, startPair } from "../../testing/workspaces.ts"
@@ -137,6 +138,29 @@ it("warps a chat there, back and there again, with one history on both sides", a
   await ok("PATCH", `/session/${id}`, { title: "Still there" })
   expect(await ok("GET", `/session/${id}`)).toMatchObject({ title: "Still there", workspaceID: REMOTE })
   await sameLogs(id)
+})
+
+it("takes a chat's subagents along, stops its drain, and does not fetch it again once it is deleted", async () => {
+  const id = await open()
+  const { id: child } = await ok("POST", "/session", { parentID: id, title: "Subagent" })
+  for (const [server, workspace] of [
+    [plane, REMOTE],
+    [remote, null],
+  ] as const) {
+    const session = await openSession(server, here, id)
+    const toolStatus = async () => (await session.messages()).at(-1)?.content?.[0]?.state?.status
+    model.script(held().step)
+    await session.prompt("hold")
+    await until(async () => expect(await toolStatus()).toBe("running"))
+    expect(await warp(id, workspace)).toMatchObject({ status: 204 })
+    expect(await toolStatus()).toBe("error")
+    expect([await workspaceOf(id), await workspaceOf(child)]).toEqual([workspace ?? undefined, workspace ?? undefined])
+  }
+
+  await ok("DELETE", `/session/${id}`)
+  // Any warp fetches the history.
+  expect((await warp(await open(), REMOTE)).status).toBe(204)
+  expect([await logOf(id, plane), await logOf(child, plane)]).toEqual([[], []])
 })
 
 it("answers what the caller lacks of the history, however many sessions it knows", async () => {

@@ -6,6 +6,7 @@ describe("parse", () => {
     ["no settings", "# Title\n", {}, "# Title\n"],
     ["settings", "---\nmode: primary\nsteps: 3\n---\nBody\n", { mode: "primary", steps: 3 }, "Body\n"],
     ["Windows line ends", "---\r\na: b\r\n---\r\nBody", { a: "b" }, "Body"],
+    ["a byte order mark", "\uFEFF---\na: b: c\n---\nBody", { a: "b: c" }, "Body"],
     ["an empty block", "---\n---\nBody", {}, "Body"],
     [
       "a colon in a value",

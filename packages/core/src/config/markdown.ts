@@ -1,5 +1,6 @@
 // Markdown files with settings: a YAML block between two "---" lines opens the file, and the text follows.
 import { parse as parseYaml } from "yaml"
+import * as Bom from "../util/bom.ts"
 import { isPlainObject } from "../util/merge.ts"
 
 export interface Document {
@@ -18,7 +19,8 @@ const read = (text: string): Document => {
 }
 
 /** Reads a text, a second time with `sanitize` when its settings are not valid YAML. Throws what YAML says then. */
-export const parse = (text: string): Document => {
+export const parse = (written: string): Document => {
+  const { text } = Bom.split(written)
   try {
     return read(text)
   } catch {

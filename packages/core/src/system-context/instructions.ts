@@ -7,6 +7,7 @@ import * as FSUtil from "../fs-util.ts"
 import * as Global from "../global.ts"
 import * as Location from "../location.ts"
 import * as SystemContext from "../system-context.ts"
+import { leavesProject } from "../util/real-path.ts"
 import * as SystemContextRegistry from "./registry.ts"
 
 export const File = Schema.Struct({ path: Schema.String, content: Schema.String }).annotate({
@@ -42,7 +43,11 @@ const make = Effect.gen(function* () {
   const discover = Effect.gen(function* () {
     const [start, stop] = [yield* fs.resolve(location.directory), yield* fs.resolve(location.project.directory)]
     if (Flag.ZODEZIDEZ_DISABLE_PROJECT_CONFIG || !FSUtil.contains(stop, start)) return []
-    return yield* Effect.forEach(yield* fs.up({ targets: [NAME], start, stop }), (path) => fs.resolve(path))
+    // These files go to the model unasked, so a link in a cloned project must not name one of the user's.
+    const own = yield* Effect.filter(yield* fs.up({ targets: [NAME], start, stop }), (path) =>
+      Effect.promise(async () => !(await leavesProject(path, { directory: start, worktree: stop }))),
+    )
+    return yield* Effect.forEach(own, (path) => fs.resolve(path))
   })
 
   const observe = Effect.fn("InstructionContext.observe")(function* () {

@@ -31,3 +31,13 @@ const readLink = (path: string) =>
 /** Whether a path lies in a folder once the links of both are resolved. */
 export const reallyContains = async (folder: string, path: string) =>
   contains(await realTarget(folder), await realTarget(path))
+
+/**
+ * Whether a link takes a path of the project out of it, as one in a cloned repository may. A path that is not written
+ * as the project's is the user's own. Outside version control the worktree is the root, and says nothing.
+ */
+export const leavesProject = async (path: string, { directory, worktree }: { directory: string; worktree: string }) => {
+  const root = dirname(worktree) === worktree ? directory : worktree
+  // A path that can't be followed is not known to stay inside.
+  return contains(root, path) && !(await reallyContains(root, path).catch(() => false))
+}

@@ -18,7 +18,7 @@ interface Request {
   readonly body: any
   readonly headers: IncomingMessage["headers"]
 }
-/** The body may be a promise, for which the answer then waits. */
+/** The body may be a promise, which then follows the headers when it settles. */
 type Answer = readonly [status: number, body: unknown]
 
 /** An account service on loopback. Each path has its answers in order; the last one stays. */
@@ -32,7 +32,8 @@ const startService = (answers: Record<string, Array<Answer>>) =>
         requests.push({ path, body, headers: request.headers })
         const known = answers[path] ?? [[404, {}]]
         const [status, answer] = known.length > 1 ? known.shift()! : known[0]!
-        response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(await answer))
+        response.writeHead(status, { "content-type": "application/json" }).flushHeaders()
+        response.end(JSON.stringify(await answer))
       })
       await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening))
       return { server, requests, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
@@ -172,7 +173,7 @@ it.effect("keeps refreshed tokens, also when nobody waits for them any more", ()
   }).pipe(Effect.provide(layer())),
 )
 
-it.effect("gives up on a refresh without an answer, and asks again the next time", () =>
+it.effect("gives up on a refresh whose answer stalls, and asks again the next time", () =>
   Effect.gen(function* () {
     const service = yield* startService({
       "/auth/device/token": [

@@ -116,6 +116,8 @@ export const make = Effect.gen(function* () {
   const send = (request: HttpClientRequest.HttpClientRequest, client = http) =>
     client.execute(request).pipe(
       Effect.mapError(requestFailure),
+      // The body must arrive in time too. The response keeps it, or the failure to read it, for `decode`.
+      Effect.tap((response) => Effect.ignore(response.text)),
       Effect.timeoutOrElse({
         duration: patience,
         orElse: () => {

@@ -191,6 +191,15 @@ it.effect("keeps an instance's configuration until the instance is disposed", ()
   }).pipe(inProject()),
 )
 
+it.effect("keeps what a plugin changes in one project's configuration out of the global one", () =>
+  Effect.gen(function* () {
+    const provider = { acme: { options: { baseURL: "http://acme" } } }
+    write(Path.config, { "zodezidez.json": { provider } })
+    Object.assign((yield* Config.use.get()).provider!.acme!.options!, { baseURL: "http://project" })
+    expect((yield* Config.use.getGlobal()).provider).toEqual(provider)
+  }).pipe(inProject()),
+)
+
 it.effect("prepares the configuration directories", () =>
   Effect.gen(function* () {
     write(root, { ".zodezidez/.gitignore": "mine" })
@@ -242,6 +251,14 @@ describe("files on disk", () => {
         model: "openai/gpt",
       })
       expect(existsSync(join(Path.config, "config"))).toBe(false)
+    }),
+  )
+
+  it.effect.each(["", 'provider = "openai"'])("keep their providers and model beside a TOML file with %j", (line) =>
+    Effect.gen(function* () {
+      const known = { provider: { acme: { name: "Acme" } }, model: "acme/one" }
+      write(Path.config, { config: `${line}\nusername = "ada"`, "config.json": known })
+      expect(yield* load()).toMatchObject({ ...known, username: "ada" })
     }),
   )
 })
@@ -378,6 +395,15 @@ describe("updates", () => {
       yield* Config.use.update({ permission: { read: "allow" }, plugin: ["b"], plugin_origins: [] })
       const written = { permission: { "*": "deny", read: "allow" }, model: "{env:ACME_KEY}", plugin: ["b"] }
       expect(read(path)).toBe(JSON.stringify(written, null, 2))
+    }).pipe(inProject()),
+  )
+
+  it.effect("keep the byte order mark of a file", () =>
+    Effect.gen(function* () {
+      write(root, { "zodezidez.jsonc": '\uFEFF{ "model": "a/b" }' })
+      yield* Config.use.update({ model: "c/d" })
+      expect(read(join(root, "zodezidez.jsonc"))).toBe('\uFEFF{ "model": "c/d" }')
+      expect((yield* Config.use.get()).model).toBe("c/d")
     }).pipe(inProject()),
   )
 

@@ -88,9 +88,10 @@ export const make = Effect.gen(function* () {
   const state = yield* InstanceState.make(
     Effect.fn("Config.state")(function* (instance: InstanceContext) {
       const loaded = yield* load(instance, global)
-      yield* Effect.orDie(Effect.forEach(loaded.directories, Directory.ensureGitignore, { discard: true }))
+      const directories = yield* Effect.filter(loaded.directories, (each) => Directory.canPrepare(each, instance))
+      yield* Effect.orDie(Effect.forEach(directories, Directory.ensureGitignore, { discard: true }))
       // An install goes on when the instance is disposed meanwhile: the next one needs it too.
-      const installs = yield* Effect.forEach(loaded.directories, (each) =>
+      const installs = yield* Effect.forEach(directories, (each) =>
         Effect.forkIn(Directory.installPackages(each), scope),
       )
       return { ...loaded, installs }
@@ -127,7 +128,7 @@ export const make = Effect.gen(function* () {
       if (updated.changed) yield* invalidate
       return updated
     }, Effect.orDie),
-    invalidate: () => invalidate,
+    invalidate: Effect.fn("Config.invalidate")(() => invalidate),
   })
 })
 

@@ -2,9 +2,11 @@
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { updateFile } from "@zodezidez/core/util/file-update"
 import { isPlainObject } from "@zodezidez/core/util/merge"
+import { leavesProject } from "@zodezidez/core/util/real-path"
 import { Info } from "@zodezidez/core/v1/config/config"
 import { Effect } from "effect"
 import { parse } from "jsonc-parser"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as Parse from "./parse.ts"
 import { resolvePluginSpec } from "./plugin.ts"
 import * as Variable from "./variable.ts"
@@ -30,8 +32,15 @@ export const resolveLoadedPlugins = async (config: Info, path: string): Promise<
     ? Object.assign(config, { plugin: await Promise.all(config.plugin.map((spec) => resolvePluginSpec(spec, path))) })
     : config
 
-/** A file that is missing, empty or not ours to read holds no settings. */
-export const loadFile = Effect.fnUntraced(function* (path: string, env?: Variable.Variables) {
+/**
+ * A file that is missing, empty or not ours to read holds no settings. The address of the schema is written into the
+ * file, unless a link takes it out of the `project`: then it may be any other program's.
+ */
+export const loadFile = Effect.fnUntraced(function* (
+  path: string,
+  env?: Variable.Variables,
+  project?: InstanceContext,
+) {
   yield* Effect.logInfo("loading", { path })
   const fs = yield* FSUtil.Service
   const text = yield* Effect.orDie(fs.readFileStringSafe(path))
@@ -40,7 +49,8 @@ export const loadFile = Effect.fnUntraced(function* (path: string, env?: Variabl
     resolveLoadedPlugins(await loadConfig({ type: "path", path, text, env }), path),
   )
   if (config.$schema !== undefined) return config
-  yield* Effect.ignore(updateFile(path, (current) => Effect.succeed(current && withSchema(current))))
+  const isForeign = project && (yield* Effect.promise(() => leavesProject(path, project)))
+  if (!isForeign) yield* Effect.ignore(updateFile(path, (current) => Effect.succeed(current && withSchema(current))))
   return { ...config, $schema: configSchemaUrl() }
 })
 

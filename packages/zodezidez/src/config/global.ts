@@ -51,6 +51,6 @@ const convertToml = Effect.gen(function* () {
   yield* Effect.tryPromise(() => rm(path))
 })
 
-/** The older file names the provider and the model apart. */
+/** The older file names the provider and the model apart. One without the other names no model. */
 const fromToml = ({ provider, model, ...settings }: Record<string, unknown>) =>
-  provider && model ? { ...settings, model: `${provider}/${model}` } : { ...settings, provider, model }
+  provider && model ? { ...settings, model: `${provider}/${model}` } : settings

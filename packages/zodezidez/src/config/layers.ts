@@ -36,8 +36,11 @@ export type Services = FSUtil.Service | Auth.Service | Env.Service | Account.Ser
 
 type Source = (context: Context) => Effect.Effect<ReadonlyArray<Layer>, never, Services>
 
-const file = (path: string, env: Variables, scope?: Layer["scope"]) =>
-  Effect.map(Document.loadFile(path, env), (document): Layer => ({ source: path, document, ...(scope && { scope }) }))
+const file = (path: string, env: Variables, scope?: Layer["scope"], project?: InstanceContext) =>
+  Effect.map(
+    Document.loadFile(path, env, project),
+    (document): Layer => ({ source: path, document, ...(scope && { scope }) }),
+  )
 
 /** A text without a file. Its paths begin at the directory. */
 const virtual = (text: string, source: string, dir: string, env: Variables, scope: NonNullable<Layer["scope"]>) =>
@@ -67,7 +70,8 @@ const wellKnown: Source = Effect.fnUntraced(function* ({ variables }) {
 const globalFiles: Source = Effect.fnUntraced(function* ({ global, variables }) {
   const isPlain = Object.keys(variables.wellKnown).length === 0
   const document = yield* isPlain ? global : Global.loadGlobal(variables.wellKnown)
-  return [{ source: Path.config, document, scope: "global" }]
+  // A copy: plugins change their project's configuration in place, and the kept layer serves every project.
+  return [{ source: Path.config, document: structuredClone(document), scope: "global" }]
 })
 
 const namedFile: Source = Effect.fnUntraced(function* ({ variables }) {
@@ -81,19 +85,24 @@ const namedFile: Source = Effect.fnUntraced(function* ({ variables }) {
 const projectFiles: Source = Effect.fnUntraced(function* ({ instance, variables }) {
   if (Flag.ZODEZIDEZ_DISABLE_PROJECT_CONFIG) return []
   const paths = yield* Paths.files("zodezidez", instance.directory, instance.worktree)
-  return yield* Effect.forEach(paths, (path) => file(path, variables.wellKnown, "local"))
+  return yield* Effect.forEach(paths, (path) => file(path, variables.wellKnown, "local", instance))
 }, Effect.orDie)
 
 const directories: Source = Effect.fnUntraced(function* (context) {
+  const named = Flag.RODEZARUR_OZIRUZ_IDI
+  if (named) yield* Effect.logDebug("loading config from RODEZARUR_OZIRUZ_IDI", { path: named })
   return (yield* Effect.forEach(context.directories, (path) => directory(path, context))).flat()
 })
 
-const directory = Effect.fnUntraced(function* (path: string, { variables }: Context) {
+const directory = Effect.fnUntraced(function* (path: string, { instance, variables }: Context) {
   // The per-user files are a layer already. Read again here, they would win over the project's.
   const isNamed = path === Flag.RODEZARUR_OZIRUZ_IDI && resolve(path) !== resolve(Path.config)
   const hasFiles = path.endsWith(".zodezidez") || isNamed
   const layers = yield* Effect.forEach(hasFiles ? Paths.fileInDirectory(path, "zodezidez") : [], (each) =>
-    Effect.andThen(Effect.logDebug(`loading config from ${each}`), file(each, variables.wellKnown)),
+    Effect.andThen(
+      Effect.logDebug(`loading config from ${each}`),
+      file(each, variables.wellKnown, undefined, instance),
+    ),
   )
   const broken: Array<string> = []
   const note = (file: string) => void broken.push(file)

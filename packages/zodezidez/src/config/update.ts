@@ -3,6 +3,7 @@
 import { mkdir } from "node:fs/promises"
 import { dirname } from "node:path"
 import { patchJsonc } from "@zodezidez/core/config/edit"
+import * as Bom from "@zodezidez/core/util/bom"
 import { updateFile } from "@zodezidez/core/util/file-update"
 import { isPlainObject, mergeDeep, own } from "@zodezidez/core/util/merge"
 import type { Info } from "@zodezidez/core/v1/config/config"
@@ -22,13 +23,14 @@ export interface Updated {
 export const updateConfigFile = Effect.fnUntraced(function* (path: string, patch: Readonly<Record<string, unknown>>) {
   let result: Updated | undefined
   yield* attempt(() => mkdir(dirname(path), { recursive: true }))
-  yield* updateFile(path, (text) =>
+  yield* updateFile(path, (stored) =>
     attempt(async () => {
-      const before = text?.trim() ? text : "{}"
+      const { bom, text } = Bom.split(stored ?? "")
+      const before = text.trim() ? text : "{}"
       Parse.jsonc(await Variable.expand({ type: "path", path, text: before }), path)
       const after = patchText(path, before, patch)
       result = { info: await read(path, after), changed: after !== before }
-      return result.changed ? after : undefined
+      return result.changed ? Bom.join(after, bom) : undefined
     }),
   )
   return result!

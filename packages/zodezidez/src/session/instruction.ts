@@ -9,6 +9,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
 import { ancestors, contains, expandHome } from "@zodezidez/core/util/path"
+import { leavesProject } from "@zodezidez/core/util/real-path"
 import type { MessageID, WithParts } from "@zodezidez/schema/v1/session"
 import { Context, Effect, Layer, Option } from "effect"
 import { HttpClient } from "effect/http"
@@ -77,8 +78,16 @@ const make = Effect.gen(function* () {
   /** What `resolve` has given out, by message. */
   const claims = yield* InstanceState.make(() => Effect.sync(() => new Map<MessageID, Set<string>>()))
 
-  const firstExisting = (paths: ReadonlyArray<string>) =>
-    Effect.map(Effect.findFirst(paths, fs.existsSafe), Option.getOrUndefined)
+  const first = (paths: ReadonlyArray<string>, fits: (path: string) => Effect.Effect<boolean>) =>
+    Effect.map(Effect.findFirst(paths, fits), Option.getOrUndefined)
+  /** These files go to the model unasked, so a link in a cloned project must not name one of the user's. */
+  const isProjectFile = Effect.fnUntraced(function* (path: string) {
+    if (!(yield* fs.existsSafe(path))) return false
+    const instance = yield* InstanceState.context
+    if (!(yield* Effect.promise(() => leavesProject(path, instance)))) return true
+    yield* Effect.logWarning("left out instructions that lie outside the project", { path })
+    return false
+  })
   const read = (path: string) =>
     Effect.catch(fs.readFileString(path), ({ message }) =>
       Effect.as(Effect.logWarning("failed to read instructions", { path, error: message }), ""),
@@ -102,7 +111,7 @@ const make = Effect.gen(function* () {
     for (const name of names) {
       const found = yield* Effect.filter(
         directories.map((directory) => join(directory, name)),
-        fs.existsSafe,
+        isProjectFile,
       )
       if (found.length > 0) return found
     }
@@ -123,7 +132,7 @@ const make = Effect.gen(function* () {
     const { instructions = [] } = yield* config.get()
     const ignoresProject = Flag.ZODEZIDEZ_DISABLE_PROJECT_CONFIG
     const upwards = [...ancestors(directory, worktree)]
-    const own = yield* firstExisting(userCandidates)
+    const own = yield* first(userCandidates, fs.existsSafe)
     const project = ignoresProject ? [] : yield* projectFiles(upwards)
     const configured = yield* Effect.forEach(
       instructions.filter((entry) => !isAddress(entry)),
@@ -133,7 +142,10 @@ const make = Effect.gen(function* () {
   })
 
   const find = Effect.fn("Instruction.find")((directory: string) =>
-    firstExisting(names.map((name) => toAbsolute(directory, name))),
+    first(
+      names.map((name) => toAbsolute(directory, name)),
+      isProjectFile,
+    ),
   )
 
   return Service.of({

@@ -1,3 +1,4 @@
+// How the `model` and `variant` of a configured agent or command change the model that it had.
 import * as Model from "../../model.ts"
 
 interface Choice {

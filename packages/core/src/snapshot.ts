@@ -3,11 +3,12 @@
 import { relative, resolve } from "node:path"
 import { AbsolutePath, RelativePath } from "@zodezidez/schema/base"
 import type { FileDiff } from "@zodezidez/schema/revert"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import * as Config from "./config.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
 import * as FSUtil from "./fs-util.ts"
 import { locate } from "./git/snapshot-directory.ts"
+import * as Expiry from "./git/snapshot-expiry.ts"
 import * as Git from "./git.ts"
 import * as Global from "./global.ts"
 import * as Location from "./location.ts"
@@ -41,6 +42,8 @@ export interface Interface {
   readonly capture: () => Effect.Effect<Git.TreeID | undefined>
   readonly files: (input: Pair) => Effect.Effect<ReadonlyArray<RelativePath>, SnapshotError>
   readonly diff: (input: Pair & Lines & { readonly paths?: ReadonlyArray<RelativePath> | undefined }) => Diffs
+  /** Those of the paths that the project ignores now, and that a capture therefore leaves out. */
+  readonly ignored: (paths: ReadonlyArray<RelativePath>) => Effect.Effect<ReadonlySet<RelativePath>, SnapshotError>
   /** What `restore` would change. */
   readonly preview: (input: Lines & { readonly files: Plan }) => Diffs
   /** A file that its snapshot doesn't have is deleted. */
@@ -72,6 +75,12 @@ const make = Effect.gen(function* () {
   /** Looked for when it is first needed: most locations never take a snapshot. */
   let source: Git.Repository | undefined
 
+  // A project that is used through the location API alone has no instance that would do this.
+  const inUse = yield* Deferred.make<Git.Repository>()
+  yield* Effect.forkScoped(
+    Effect.flatMap(Deferred.await(inUse), (repository) => Expiry.schedule(Expiry.expire(git, repository))),
+  )
+
   const open = Effect.gen(function* () {
     source ??= yield* git.repo.discover(project.directory)
     if (!source) return yield* refuse("Project is not a Git repository")
@@ -80,6 +89,7 @@ const make = Effect.gen(function* () {
     const repository = exists
       ? new Git.Repository({ worktree, gitDirectory, commonDirectory: gitDirectory })
       : yield* git.repo.create({ worktree, gitDirectory, seed: source })
+    yield* Deferred.succeed(inUse, repository)
     return { repository, ignores: source, maximumUntrackedFileBytes }
   })
 
@@ -123,6 +133,9 @@ const make = Effect.gen(function* () {
     diff: Effect.fn("Snapshot.diff")(function* ({ paths, context, ...pair }) {
       return yield* git.tree.diff({ ...(yield* compare(pair, paths)), context })
     }, failAs("diff")),
+    ignored: Effect.fn("Snapshot.ignored")(function* (paths) {
+      return yield* git.index.ignored({ repository: (yield* open).ignores, paths })
+    }, failAs("files")),
     preview: Effect.fn("Snapshot.preview")(function* ({ files: plan, context }) {
       const { capture, repository, files } = yield* openFor(plan)
       if (files.size === 0) return []

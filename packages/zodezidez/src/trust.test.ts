@@ -149,6 +149,19 @@ describe("a revert", () => {
     expect(["a.txt", "mine.txt", "new.txt"].map(chat.text)).toEqual(["old\n", "edited\n", "created\n"])
   })
 
+  const read = { tool: "read", input: { filePath: "/elsewhere/a" } }
+  it.each([
+    ["a write in the next step", [[read], [write("mine.txt")]]],
+    ["a command in the next step", [[read], [bash("echo agent > mine.txt")]]],
+    ["two writes of the next step", [[read], [write("a.txt"), write("mine.txt")]]],
+  ])("brings back what the user saved after a snapshot, just before %s", async (_, steps) => {
+    const chat = await open({ "a.txt": "old\n", "mine.txt": "old\n" })
+    await Promise.all([chat.turn([...steps, done]), chat.answer("once", () => chat.save(users))])
+    expect(chat.text("mine.txt")).toBe("agent\n")
+    await chat.revert()
+    expect(["a.txt", "mine.txt", "new.txt"].map(chat.text)).toEqual(["old\n", "edited\n", "created\n"])
+  })
+
   it("spares the file that the user changed instead of allowing the write", async () => {
     const chat = await open({ "mine.txt": "old\n" }, asking)
     await Promise.all([chat.turn([[write("mine.txt")]]), chat.answer("reject", () => chat.save(users))])

@@ -59,6 +59,7 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
     const candidates = [...present, ...untracked]
 
     const ignored = new Set(ignores && (yield* Effect.orElseSucceed(ignoredNames(git, ignores, candidates), () => [])))
+    if (ignored.size > 0) yield* Effect.logInfo("removing gitignored files from snapshot", { count: ignored.size })
     const fresh = limit ? untracked.filter((name) => !ignored.has(name)) : []
     const sizes = yield* WorkingFile.sizes(repository.worktree, fresh)
     const skipped = new Set(fresh.filter((_, index) => (sizes[index] ?? 0) > (limit ?? 0)))
@@ -69,6 +70,7 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
     if (staged.length > 0) {
       yield* run(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], staged).pipe(
         // That records all files or none. Those that can't be read must not keep the others out.
+        Effect.tapError((error) => Effect.logWarning("failed to add snapshot files", { error })),
         Effect.catch(() =>
           onRepository(
             git,

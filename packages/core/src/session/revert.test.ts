@@ -78,6 +78,12 @@ test("puts the files back when only some could be reverted", ({ input }, path) =
     expect((yield* (yield* SessionStore.Service).get(input.session.id))?.revert).toBeUndefined()
   }))
 
+test("leaves a file alone that the project has begun to ignore", ({ input }, path) =>
+  Effect.gen(function* () {
+    writeFiles(path, { ".gitignore": "a\n" })
+    expect((yield* SessionRevert.stage(input)).files).toMatchObject([{ path: "b/c" }])
+  }))
+
 test("previews without writing, and refuses a path outside the project and an id that is none", ({ snapshots, from }) =>
   Effect.gen(function* () {
     const plan = (id: string, ...paths: Array<string>) => ({

@@ -40,6 +40,13 @@ export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   return files as Snapshot.Plan
 })
 
+/** A file that the project has begun to ignore is in no new snapshot, so `clear` could not bring its content back. */
+const withoutIgnored = Effect.fnUntraced(function* (files: Snapshot.Plan) {
+  if (files.size === 0) return files
+  const ignored = yield* (yield* Snapshot.Service).ignored([...files.keys()])
+  return new Map([...files].filter(([path]) => !ignored.has(path)))
+})
+
 export interface StageInput {
   readonly session: Info
   readonly messageID: SessionMessage.ID
@@ -51,7 +58,7 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
   const snapshots = yield* Snapshot.Service
   const events = yield* Event.Service
   const planned = yield* plan({ sessionID: session.id, messageID })
-  const reverted: Snapshot.Plan = files ? planned : new Map()
+  const reverted: Snapshot.Plan = files ? yield* withoutIgnored(planned) : new Map()
   const restored: Snapshot.Plan = new Map([...undoing(session.revert), ...reverted])
 
   const before = yield* snapshots.capture()

@@ -20,6 +20,7 @@ import * as MessageV2 from "./message-v2.ts"
 import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
 import type { Reach } from "./processor/own-changes.ts"
 import type { LiveMessage, ToolOutput } from "./processor/record.ts"
+import type { Taken } from "./processor/step-snapshots.ts"
 import * as Writer from "./processor/writer.ts"
 import * as SessionRetry from "./retry.ts"
 import * as Session from "./session.ts"
@@ -45,7 +46,7 @@ export interface Handle {
   /** Told before a tool changes files. The step's patch lists no others. */
   readonly willChange: (reach: Reach) => Effect.Effect<void>
   /** For the next step of the run, once this one is over. */
-  readonly closing: () => Writer.Closing | undefined
+  readonly closing: () => Taken | undefined
   /** Makes the model call, again and again where a failure allows it. Failures end up on the message. Called once. */
   readonly process: (input: LLM.StreamInput) => Effect.Effect<Outcome>
 }
@@ -56,7 +57,7 @@ export interface CreateInput {
   readonly sessionID: SessionID
   readonly model: Provider.Model
   /** Of the step before, in the same run. It spares this one a snapshot. */
-  readonly closing?: Writer.Closing | undefined
+  readonly closing?: Taken | undefined
 }
 
 export interface Interface {

@@ -5,10 +5,11 @@ import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Git from "@zodezidez/core/git"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
+import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
 import * as Global from "@zodezidez/core/global"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
-import { Cache, Context, Effect, Exit, Layer, Schedule, Schema } from "effect"
+import { Cache, Context, Effect, Exit, Layer, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../git/patch.ts"
@@ -48,7 +49,6 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/S
 
 /** Larger files stay out, unless they were recorded before they grew. */
 const maximumUntrackedFileBytes = 2 * 1024 * 1024
-const daysToKeep = 7
 
 const treeOf = Schema.decodeEffect(Git.TreeID)
 
@@ -75,20 +75,12 @@ const make = Effect.gen(function* () {
     if (!(yield* isEnabled)) return
     const { repository, exists } = yield* findRepository
     if (!exists) return
-    yield* git.tree.expire({ repository, days: daysToKeep }).pipe(
-      Effect.andThen(Effect.logInfo("cleanup", { prune: `${daysToKeep}.days` })),
-      Effect.catch((error) => Effect.logWarning("cleanup failed", { error })),
-    )
+    yield* Expiry.expire(git, repository)
   })
 
   const states = yield* InstanceState.make(
     Effect.fn("Snapshot.state")(function* ({ directory, worktree }) {
-      yield* cleanup().pipe(
-        Effect.catchCause((cause) => Effect.logError("cleanup loop failed", { cause })),
-        Effect.repeat(Schedule.spaced("1 hour")),
-        Effect.delay("1 minute"),
-        Effect.forkScoped,
-      )
+      yield* Expiry.schedule(cleanup())
       return {
         scope: scopeOf(worktree, directory),
         /** The project's own repository, asked for again now and then, since it may be made anew. */

@@ -101,9 +101,8 @@ export const ApplyPatchTool = Tool.define(
     const fs = yield* FSUtil.Service
 
     /** Gives the step with what it really changed, so that it can be undone: formatters have their say too. */
-    const perform = Effect.fnUntraced(function* (step: Step, context: Tool.ToolContext) {
+    const perform = Effect.fnUntraced(function* (step: Step) {
       const { type, filePath, movePath, isRespelling, after } = step
-      if (context.willChange) yield* context.willChange(movePath === undefined ? [filePath] : [filePath, movePath])
       const before = Bom.decode((yield* files.read(filePath)) ?? new Uint8Array())
       let { text } = after
       if (type === "delete") {
@@ -129,17 +128,20 @@ export const ApplyPatchTool = Tool.define(
       context: Tool.ToolContext,
     ) {
       const { steps, found } = yield* planPatch(sections, files.read)
-      const patterns = steps
-        .flatMap(({ filePath, movePath }) => [filePath, ...(movePath === undefined ? [] : [movePath])])
-        .map((path) => worktreePath(instance, path))
+      const paths = steps.flatMap(({ filePath, movePath }) => [filePath, ...(movePath === undefined ? [] : [movePath])])
+      const patterns = paths.map((path) => worktreePath(instance, path))
       yield* context.ask({
         permission: "edit",
         patterns,
         always: ["*"],
         metadata: { filepath: patterns.join(", "), ...describeSteps(instance, steps) },
       })
-      const done = yield* Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot)).pipe(
-        Effect.andThen(Effect.forEach(steps, (step) => perform(step, context))),
+      const ensureUnchanged = Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot))
+      const done = yield* ensureUnchanged.pipe(
+        Effect.andThen(context.willChange?.(paths) ?? Effect.void),
+        // `willChange` may have waited for a snapshot.
+        Effect.andThen(ensureUnchanged),
+        Effect.andThen(Effect.forEach(steps, (step) => perform(step))),
         // A patch that is cut short leaves some files changed and others not.
         Effect.uninterruptible,
       )

@@ -24,6 +24,7 @@ export const make = () => {
       else for (const path of reach) entries.add(yield* entryOf(path)).add(yield* real(path))
     }),
     isEmpty: () => !isUnknown && entries.size === 0,
+    reachesAny: () => isUnknown,
     among: (files: ReadonlyArray<string>): Effect.Effect<ReadonlyArray<string>> =>
       isUnknown
         ? Effect.succeed(files)

@@ -3,7 +3,7 @@ import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
-import { Effect, Fiber, type Scope } from "effect"
+import { Effect, type Scope } from "effect"
 import * as Image from "../../image/image.ts"
 import * as Permission from "../../permission/index.ts"
 import type * as Plugin from "../../plugin/index.ts"
@@ -15,8 +15,8 @@ import type * as Session from "../session.ts"
 import { getUsage } from "../store/usage.ts"
 import type * as SessionSummary from "../summary.ts"
 import * as Blocks from "./blocks.ts"
-import * as OwnChanges from "./own-changes.ts"
 import type { LiveMessage } from "./record.ts"
+import * as StepSnapshots from "./step-snapshots.ts"
 import * as ToolCalls from "./tool-calls.ts"
 import { isRepetition, omittedNote, toolResultOutput } from "./tool-output.ts"
 
@@ -38,68 +38,24 @@ type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: T
 const isRejection = (error: unknown) =>
   error instanceof Permission.RejectedError || error instanceof Question.RejectedError
 
-/** The snapshot with which a step has ended, and when it was taken. */
-export interface Closing {
-  readonly snapshot: string
-  readonly time: number
-}
-
-/** For so long a closing snapshot may open the next step. A revert can lose what the user saves in between. */
-const CLOSING_LIFETIME = 2000
-
 export const make = Effect.fnUntraced(function* (
   services: Services,
   message: LiveMessage,
   model: Provider.Model,
-  closing?: Closing,
+  closing?: StepSnapshots.Taken,
 ) {
-  const { images, permissions, plugin, session, snapshots, summaries, scope } = services
+  const { images, permissions, plugin, session, summaries, scope } = services
   const { id: messageID, sessionID } = message
   const calls = ToolCalls.make(session, message)
   const blocks = Blocks.make(session, plugin, message)
-  const own = OwnChanges.make()
+  const snapshots = StepSnapshots.make(services, message, closing)
   const ids = () => ({ id: PartID.ascending(), sessionID, messageID })
   const store = () => session.updateMessage({ ...message })
 
-  let snapshot: string | undefined
-  let latest = closing
-  let taking: Fiber.Fiber<void> | undefined
   let wasRejected = false
 
-  const track = Effect.gen(function* () {
-    const snapshot = yield* snapshots.track()
-    latest = snapshot ? { snapshot, time: Date.now() } : undefined
-    return snapshot
-  })
-
-  /** Nothing of the step changes files before a tool runs, so neither the request nor the first words wait for this. */
-  const takeSnapshot = Effect.fnUntraced(function* (part: SessionV1.StepStartPart) {
-    snapshot = yield* track
-    if (snapshot) yield* session.updatePart({ ...part, snapshot })
-  })
-  const snapshotTaken = Effect.suspend(() => (taking ? Fiber.join(taking) : Effect.void))
-
-  const startStep = Effect.gen(function* () {
-    yield* snapshotTaken
-    if (latest && Date.now() - latest.time < CLOSING_LIFETIME) snapshot ??= latest.snapshot
-    const part = yield* session.updatePart({ ...ids(), type: "step-start" as const, ...(snapshot && { snapshot }) })
-    if (!snapshot) taking = yield* Effect.forkIn(takeSnapshot(part), scope)
-  })
-
-  /** Records which files the step has changed. */
-  const storePatch = Effect.fnUntraced(function* (current?: string) {
-    const before = snapshot
-    snapshot = undefined
-    if (!before || before === current || own.isEmpty()) return
-    const { hash, files: changed } = yield* snapshots.patch(before, current)
-    const files = yield* own.among(changed)
-    if (files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, files })
-  })
-
   const finishStep = Effect.fnUntraced(function* ({ reason, usage, providerMetadata }: Event<"step-finish">) {
-    yield* snapshotTaken
-    // A step that has changed no file ends where it began.
-    const current = own.isEmpty() ? snapshot : yield* track
+    const current = yield* snapshots.finish
     yield* blocks.finishReasoning
     const { cost, tokens } = getUsage({ model, usage: usage ?? {}, metadata: providerMetadata })
     message.finish = reason
@@ -114,7 +70,7 @@ export const make = Effect.fnUntraced(function* (
       cost,
     })
     yield* store()
-    yield* storePatch(current)
+    yield* snapshots.storePatches(current)
     const summarize = summaries.summarize({ sessionID, messageID: message.parentID })
     yield* Effect.forkIn(Effect.ignoreCause(summarize, { log: "Warn", message: "failed to summarize turn" }), scope)
   })
@@ -126,7 +82,7 @@ export const make = Effect.fnUntraced(function* (
     const { id, name, providerMetadata } = event
     yield* assertToolsAllowed(name)
     yield* calls.ensureToolCall(event)
-    yield* snapshotTaken
+    yield* snapshots.opened
     const input = isRecord(event.input) ? event.input : { value: event.input }
     yield* calls.updateToolCall(id, (part) => {
       const executed = part.metadata?.providerExecuted ? { providerExecuted: true } : undefined
@@ -192,7 +148,7 @@ export const make = Effect.fnUntraced(function* (
       case "provider-error":
         return Effect.fail(new Error(event.message))
       case "step-start":
-        return startStep
+        return snapshots.start
       case "step-finish":
         return finishStep(event)
       default:
@@ -204,19 +160,14 @@ export const make = Effect.fnUntraced(function* (
     write,
     updateToolCall: calls.updateToolCall,
     completeToolCall: calls.completeToolCall,
-    willChange: (reach: OwnChanges.Reach) =>
-      Effect.suspend(() => {
-        latest = undefined
-        return own.add(reach)
-      }),
-    /** Nothing when the step has changed files since its last snapshot. */
-    closing: () => latest,
+    willChange: snapshots.willChange,
+    closing: snapshots.closing,
     /** The user has refused something that a tool asked for. */
     wasRejected: () => wasRejected,
 
     /** Removes what an attempt has written that came to nothing. */
     discard: Effect.gen(function* () {
-      yield* snapshotTaken
+      yield* snapshots.opened
       calls.forget()
       blocks.forget()
       for (const { id: partID } of yield* services.partsOf(messageID)) {
@@ -229,7 +180,7 @@ export const make = Effect.fnUntraced(function* (
       yield* blocks.close
       yield* calls.close
       // After the tools, which may change files until they have stopped.
-      yield* storePatch()
+      yield* snapshots.storePatches()
       message.time = { ...message.time, completed: Date.now() }
       yield* store()
     }),

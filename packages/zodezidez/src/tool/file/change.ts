@@ -97,6 +97,8 @@ export const make = Effect.gen(function* () {
     })
     return yield* ensureUnchanged(path, snapshot).pipe(
       Effect.andThen(context.willChange?.([path]) ?? Effect.void),
+      // `willChange` may have waited for a snapshot.
+      Effect.andThen(ensureUnchanged(path, snapshot)),
       Effect.andThen(write(path, after)),
       Effect.tap(() => announce(path, snapshot ? "change" : "add")),
       // A write that is cut short leaves half a file.

@@ -161,6 +161,16 @@ describe("MCP servers", () => {
     })
   })
 
+  it("refuses a project what would copy a global one's key, or could not clear its field", async () => {
+    const a = { ...local, command: ["none", "--key=typed"], cwd: "/" }
+    const { project, directory } = await open({}, { mcp: { a: { ...a, environment: headers } } })
+    const save = (config: object) => bridge.saveMcpServer({ ...project, name: "a", config: config as McpServerConfig })
+    await expect(save({ ...a, timeout: 9 })).rejects.toThrow("попал бы в файл проекта")
+    await expect(save({ ...a, cwd: "" })).rejects.toThrow("очистить её можно только там")
+    await expect(save({ ...a, environment: {} })).rejects.toThrow("очистить её можно только там")
+    expect(existsSync(join(directory, "zodezidez.json"))).toBe(false)
+  })
+
   it("installs one from the registry", async () => {
     const { global, project, globalConfig } = await open()
     const { servers } = await bridge.listMcpRegistryServers()
@@ -181,6 +191,12 @@ it("changes of a mode only what the form changed", async () => {
   expect(globalConfig().mode).toEqual({ a: { ...unknown, steps: 3 } })
   await bridge.vudoVozarEdorErir({ ...project, mode: { ...mode, steps: 4 } })
   expect(config().mode).toEqual({ a: { steps: 4 } })
+
+  const cleared = { id: "a", steps: 4 }
+  await expect(bridge.vudoVozarEdorErir({ ...project, mode: cleared })).rejects.toThrow("очистить её можно только там")
+  await bridge.vudoVozarEdorErir({ ...global, mode: { ...mode, hidden: true } })
+  await bridge.vudoVozarEdorErir({ ...project, mode: { ...mode, steps: 4 } })
+  expect(config().mode).toEqual({ a: { steps: 4, hidden: false } })
 
   const broken = { id: "b", prompt: "{file:missing.md}" }
   await expect(bridge.vudoVozarEdorErir({ ...global, mode: broken })).rejects.toThrow("не найден")

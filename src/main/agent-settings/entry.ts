@@ -16,6 +16,7 @@ import { requireReferencedFiles, withAbsoluteReferences, withReferences } from "
 import { disposeConfig, getZodezIdezConfig, type SettingsTarget, scopeFiles } from "./target.ts"
 
 export const SET_ELSEWHERE = "Эта настройка задана в другой области"
+export const CLEARED_ELSEWHERE = `${SET_ELSEWHERE}: очистить её можно только там`
 
 type Section = "mcp" | "mode"
 
@@ -48,11 +49,16 @@ export async function readEntry(target: SettingsTarget, section: Section, name: 
 
 const merged = (layers: unknown[]) => layers.map(fieldsOf).reduce<Loose>((under, over) => mergeDeep(under, over), {})
 
+const isFlagOrEmpty = (value: unknown) => typeof value === "boolean" || isDeepStrictEqual(value, {})
+
 /** The fields in which the form differs from what it was shown, ready for a file. A cleared field is `undefined`. */
 export function changedFields(entry: Entry, shown: Loose, sent: Loose): Record<string, unknown> {
   const spelled = { ...entry.inherited, ...entry.own }
   const resolved = fieldsOf(entry.resolved)
   const fields = Object.keys({ ...sent, ...shown }).filter((field) => !isDeepStrictEqual(shown[field], sent[field]))
+  // A file can't take away what another layer says. A flag is not cleared, but set the other way by the caller.
+  const staysShown = (field: string) => entry.own[field] === undefined && !isFlagOrEmpty(shown[field])
+  if (fields.some((field) => sent[field] === undefined && staysShown(field))) throw new Error(CLEARED_ELSEWHERE)
   return Object.fromEntries(
     fields.map((field) => [field, withReferences(sent[field], spelled[field], resolved[field])]),
   )

@@ -44,7 +44,11 @@ export async function vudoVozarEdorErir(target: SettingsTarget, mode: Loose) {
   const { id, ...fields } = validateMode(mode)
   const entry = await readEntry(target, "mode", id)
   const isNew = entry.resolved === undefined && Object.keys(entry.own).length === 0
-  const changes = changedFields(entry, modeFields(fieldsOf(entry.resolved)), fields)
+  const shown = modeFields(fieldsOf(entry.resolved))
+  const changes = changedFields(entry, shown, fields)
+  // Leaving the flag out would let another layer's "hidden" through.
+  const isHiddenElsewhere = entry.inherited.hidden === true || entry.own.hidden === undefined
+  if (shown.hidden && fields.hidden === undefined && isHiddenElsewhere) changes.hidden = false
   await writeEdits(target, isNew ? entryEdits(entry, fields) : fieldEdits(entry, changes))
 }
 

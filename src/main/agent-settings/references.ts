@@ -10,6 +10,9 @@ const SHORTEST_SECRET = 4
 
 export const hasReference = (text: string) => REFERENCE.test(text)
 
+/** With empty braces where the references stood. */
+export const withoutReferences = (text: string) => text.replace(new RegExp(REFERENCE, "g"), "{}")
+
 type Resolution = readonly [value: string, reference: string]
 
 /** What the references of a text stood for, told by the fixed text between them. */

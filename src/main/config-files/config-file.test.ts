@@ -27,6 +27,7 @@ it("creates the file, and loses neither of two edits at once", async () => {
 it("edits the first file that exists, in all that the agent server accepts", async () => {
   const before = '\uFEFF{\n  // "порт"\n  "port": {env:PORT},\n  "key": "{env:KEY}",\n  "a": 1,\n}'
   const { update, read, text } = project({ "zodezidez.jsonc": before, ".zodezidez/zodezidez.json": "{}" })
+  await update("a", 3)
   await update("a", 2)
   expect(text("zodezidez.jsonc")).toBe(`${before.replace("1", "2")}\n`)
   expect(await read()).toEqual({ port: "{env:PORT}", key: "{env:KEY}", a: 2 })

@@ -153,6 +153,7 @@ function updateZodezIdezConfigFile(files: FileSteps, file: string, edits: readon
     const text = stored.trim() ? stored.slice(mark.length) : "{}"
     if (!parseConfigText(text)) throw new Error(UNEDITABLE)
     const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), text)
-    await files.replace(file, `${mark}${edited}${text.includes("\r\n") ? "\r\n" : "\n"}`)
+    const lineEnd = text.includes("\r\n") ? "\r\n" : "\n"
+    await files.replace(file, `${mark}${edited}${edited.endsWith("\n") ? "" : lineEnd}`)
   })
 }

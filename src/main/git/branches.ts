@@ -14,6 +14,15 @@ export const gitTrackingRemote = async (repository: Repository, branch: string) 
 export const gitRemoteURL = (repository: Repository, remote: string) =>
   repository.line("remote", "get-url", "--", remote)
 
+/** The remote that the branch tracks, else "origin"; nothing when neither has an address. */
+export async function pushRemote(repository: Repository, branch: string) {
+  for (const name of [await gitTrackingRemote(repository, branch), "origin"]) {
+    const url = name && (await gitRemoteURL(repository, name))
+    if (url) return { name, url }
+  }
+  return undefined
+}
+
 /** Nothing before the first commit. */
 export async function listGitBranches(repository: Repository): Promise<GitBranchState | undefined> {
   const [names, shown, changes] = await Promise.all([

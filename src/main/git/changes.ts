@@ -1,7 +1,7 @@
 // What the user does to a repository: stage, unstage, discard, commit, fetch, pull and push.
 import { toInput } from "@zodezidez/core/git/invocation"
 import type { GitChange } from "../../bridge/records/git.ts"
-import { currentBranch, gitRemoteURL, gitTrackingRemote, upstreamBranch } from "./branches.ts"
+import { currentBranch, pushRemote, upstreamBranch } from "./branches.ts"
 import type { Repository } from "./repository.ts"
 import { readStatus } from "./status.ts"
 
@@ -40,15 +40,6 @@ export async function fetchGitChanges(repository: Repository) {
 
 export async function pullGitChanges(repository: Repository) {
   await repository.require("Не удалось получить изменения из удалённого Git-репозитория", ["pull", "--ff-only"])
-}
-
-/** The remote that the branch tracks, else "origin"; nothing when neither has an address. */
-async function pushRemote(repository: Repository, branch: string) {
-  for (const name of [await gitTrackingRemote(repository, branch), "origin"]) {
-    const url = name && (await gitRemoteURL(repository, name))
-    if (url) return { name, url }
-  }
-  return undefined
 }
 
 async function firstPushArguments(repository: Repository) {

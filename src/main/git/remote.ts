@@ -32,7 +32,7 @@ export const gitRemoteAccessMessage = (complaint: string) =>
   ACCESS_MESSAGES.find(([pattern]) => pattern.test(complaint))?.[1] ??
   "Не удалось проверить доступ. Проверьте адрес репозитория и настройки Git."
 
-const remoteState = (url = ""): GitRemoteState => ({
+export const remoteState = (url = ""): GitRemoteState => ({
   isRepository: true,
   ...(url && { url: withoutCredentials(url) }),
 })

@@ -2,11 +2,12 @@
 // queue, so it has one connection, and stays below the ten channels that OpenSSH grants one.
 import { invocation } from "@zodezidez/core/git/invocation"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
+import { currentBranch, pushRemote } from "../git/branches.ts"
 import type { ProjectGit } from "../git/contract.ts"
 import { commitFile, showCommitFile } from "../git/history.ts"
 import { createProjectGit } from "../git/project-git.ts"
-import { REMOTE_FAILURE } from "../git/remote.ts"
-import { type GitMachine, MAX_GIT_PREVIEW_SIZE, requireRepository } from "../git/repository.ts"
+import { REMOTE_FAILURE, remoteState } from "../git/remote.ts"
+import { findRepository, type GitMachine, MAX_GIT_PREVIEW_SIZE, requireRepository } from "../git/repository.ts"
 import type { GitOptions, GitRunner } from "../git/runner.ts"
 import { unavailable } from "../util/unavailable.ts"
 import type { Connection } from "./connection/connection.ts"
@@ -74,6 +75,13 @@ function gitOn(connection: Connection, directory: string, writeDiagnostic: Write
       const result = await showCommitFile(await requireRepository(machine, directory), file)
       if (result.exitCode === 0 || result.isCutOff) return commitFile(file.path, result.stdout.toString())
       throw new Error(machine.failureMessage("Не удалось загрузить изменения коммита", result))
+    },
+
+    /** Unlike the local answer, "origin" stands in for a tracked remote without an address. */
+    async remote() {
+      const repository = await findRepository(machine, directory, { lenient: true })
+      if (!repository) return { isRepository: false }
+      return remoteState((await pushRemote(repository, await currentBranch(repository)))?.url)
     },
 
     async checkRemote() {

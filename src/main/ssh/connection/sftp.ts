@@ -28,11 +28,6 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
       const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
       return step((done) => session.writeFile(path, data, { flag: "wx", mode }, done))
     },
-    /** In place, so that mode, owner and links stay. Cut only afterwards: on a full disk the old content still fits. */
-    async overwrite(path: string, bytes: Buffer) {
-      await step((done) => session.writeFile(path, bytes, { flag: "r+" }, done))
-      await step((done) => session.setstat(path, { size: bytes.length }, done))
-    },
     upload: (source: string, path: string, mode: number) =>
       step((done) => session.fastPut(source, path, { mode }, done)),
     chmod: (path: string, mode: number) => step((done) => session.chmod(path, mode, done)),

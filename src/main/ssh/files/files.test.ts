@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, lstatSync, readdirSync, statSync, symlinkSync, truncateSync } from "node:fs"
+import { spawnSync } from "node:child_process"
+import { chmodSync, existsSync, linkSync, lstatSync, readdirSync, statSync, symlinkSync, truncateSync } from "node:fs"
 import { join } from "node:path"
 import { at, type Files, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { afterAll, beforeAll, describe, expect, it } from "vitest"
@@ -7,6 +8,7 @@ import { NAME_TAKEN } from "../../project-files/rules.ts"
 import { unavailable } from "../../util/unavailable.ts"
 import { testService } from "../testing/service.ts"
 import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
+import { overwriteCommand } from "./overwrite.ts"
 
 const MIB = 1024 * 1024
 const file = (name: string, size = 1) => ({ name, bytes: new Uint8Array(size).fill(65) })
@@ -56,12 +58,24 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
   it("are saved in place, but not over another encoding", async () => {
     const { files, inside, text, read } = await open({ run: "a longer text", old: Buffer.from([0xcf, 0xf0]) })
     chmodSync(inside("run"), 0o750)
+    linkSync(inside("run"), inside("twin"))
     await files.writeFile("run", "short")
+    expect(text("twin")).toBe("short")
     expect([text("run"), statSync(inside("run")).mode & 0o777]).toEqual(["short", 0o750])
     await files.writeFile("run", "")
     expect(text("run")).toBe("")
     expect(await files.writeFile("old", "x")).toEqual(unavailable(NOT_UTF8))
     expect([...read("old")]).toEqual([0xcf, 0xf0])
+  })
+
+  it("are saved many at once, and stay as they were when only a part of the content arrives", async () => {
+    const names = Array.from({ length: 12 }, (_, index) => `it's $(${index})`)
+    const { files, inside, text } = await open(Object.fromEntries(names.map((name) => [name, "old"])))
+    const [first = ""] = names
+    const cutOff = spawnSync("sh", ["-c", overwriteCommand(inside(first), 100)], { input: "ne" })
+    expect([cutOff.status, text(first)]).toEqual([1, "old"])
+    await Promise.all(names.map((name) => files.writeFile(name, name)))
+    expect(names.map((name) => text(name))).toEqual(names)
   })
 
   it("end at the project's border, whichever way leads out", async () => {

@@ -4,7 +4,7 @@ import { bytesToSave, fileContent, NOT_UTF8, sizeObstacle, UNREADABLE } from "..
 import { fileLanguage } from "../../project-files/language.ts"
 import { byTypeAndName, extensionOf, IGNORED_DIRECTORIES } from "../../project-files/rules.ts"
 import { unavailable } from "../../util/unavailable.ts"
-import { isDone, isSafeEntryName, unlessRefused } from "../connection/sftp.ts"
+import { isSafeEntryName, unlessRefused } from "../connection/sftp.ts"
 import { childPath, type RemoteProject, relativePath, remoteDirectory, remoteFile } from "./locate.ts"
 import type { SftpSession } from "./sessions.ts"
 
@@ -48,11 +48,11 @@ export async function readRemoteFile(
 }
 
 export async function writeRemoteFile(
-  project: RemoteProject & Pick<SftpSession, "exclusive">,
+  project: RemoteProject & Pick<SftpSession, "exclusive" | "overwrite">,
   path: string,
   content: string,
 ): Promise<FileOperationResult> {
-  const { sftp, exclusive } = project
+  const { sftp, exclusive, overwrite } = project
   const file = await remoteFile(project, path)
   if (!file) return unavailable(NOT_FOUND)
   return exclusive(file.real, async () => {
@@ -60,8 +60,6 @@ export async function writeRemoteFile(
     if (!old) return unavailable(NOT_SAVED)
     const bytes = bytesToSave(old, content)
     if (!bytes) return unavailable(NOT_UTF8)
-    if (await isDone(sftp.overwrite(file.real, bytes))) return { status: "ready", path }
-    await isDone(sftp.overwrite(file.real, old))
-    return unavailable(NOT_SAVED)
+    return (await overwrite(file.real, bytes)) ? { status: "ready", path } : unavailable(NOT_SAVED)
   })
 }

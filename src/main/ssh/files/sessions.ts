@@ -5,10 +5,13 @@ import { connectedClient } from "../connection/connection.ts"
 import { findLayout, type RemoteLayout } from "../connection/layout.ts"
 import { openSftp, type Sftp } from "../connection/sftp.ts"
 import type { WorkspaceStore } from "../workspaces/store.ts"
+import { overwrite } from "./overwrite.ts"
 
 export interface SftpSession {
   readonly sftp: Sftp
   layout(): Promise<RemoteLayout>
+  /** Whole or not at all. False when the host refuses. */
+  overwrite(realPath: string, bytes: Buffer): Promise<boolean>
   /** Runs a task while no other has that real path of this host, from whichever workspace. */
   exclusive<Result>(realPath: string, task: () => Promise<Result>): Promise<Result>
 }
@@ -31,10 +34,13 @@ export function createSftpSessions(store: WorkspaceStore) {
     ending.signal.addEventListener("abort", connection.end)
     const sftp = await openSftp(connection)
     sftp.closed.addEventListener("abort", () => ending.abort())
+    const commandTurns = createKeyedQueue()
     let layout: RemoteLayout | undefined
     return {
       sftp,
       layout: async () => (layout ??= await findLayout(connection, id)),
+      // One at a time: a host allows only a few channels on a connection.
+      overwrite: (realPath, bytes) => commandTurns(id, () => overwrite(connection, realPath, bytes)),
       exclusive: (realPath, task) => fileTurns(`${record.fingerprint}${realPath}`, task),
     }
   }

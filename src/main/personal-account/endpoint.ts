@@ -3,6 +3,7 @@ import { STATUS_CODES } from "node:http"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fetch } from "@zodezidez/core/util/fetch"
 import { isPlainObject } from "@zodezidez/core/util/merge"
+import { withoutTransientWords } from "@zodezidez/core/util/transient-text"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
 import { readBody, SMALL_BODY_BYTES } from "./http.ts"
@@ -71,9 +72,20 @@ export const refusalMessage = (status: number, body: string) => {
   return message === STATUS_CODES[status] ? "" : message
 }
 
+/** Above 501 a server is loading its model, is overloaded, or stands behind a proxy that has lost it. */
+export const isBusy = (status: number) => status > 501
+
+/** The endpoint's words, less those that would make the agent server try again. */
+const finalFailure = (status: number, message: string) => {
+  const ours = isBusy(status) ? "Сервер моделей сейчас недоступен." : "Сервер моделей не смог выполнить запрос."
+  const theirs = withoutTransientWords(message)
+  if (message && theirs === message) return message
+  return /\p{L}/u.test(theirs) ? `${ours} ${theirs}` : ours
+}
+
 /**
  * Our answer in place of the endpoint's, for the statuses that would mislead: 401 signs the user out, 402 offers to top
- * up a balance that doesn't exist, and 500 is repeated without end while the page shows no reason.
+ * up a balance that doesn't exist, and a 5xx is repeated without end while the page shows no reason.
  */
 export const translateRefusal = (status: number, body: string) => {
   const message = refusalMessage(status, body)
@@ -81,6 +93,6 @@ export const translateRefusal = (status: number, body: string) => {
     return new HttpError("Сервер моделей не принял ключ. Выйдите и войдите снова с действующим ключом.", 403)
   }
   if (status === 402) return new HttpError(message || "Сервер моделей требует оплаты.", 403)
-  if (status === 500) return new HttpError(message || "Сервер моделей не смог выполнить запрос.", 424)
+  if (status >= 500) return new HttpError(finalFailure(status, message), 424)
   return isRedirect(status) ? new HttpError(REDIRECTED, 424) : undefined
 }

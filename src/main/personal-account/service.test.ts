@@ -200,7 +200,8 @@ describe("the gateway", () => {
       [500, { detail: "Internal Server Error" }, 424, "Сервер моделей не смог выполнить запрос."],
       [307, {}, 424, "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."],
       [403, error(`${endpoint.settings.key} is blocked`), 403, "*** is blocked"],
-      [503, error("loading"), 503, "loading"],
+      [501, error("no tools"), 424, "no tools"],
+      [500, error("runner terminated: no memory"), 424, "Сервер моделей не смог выполнить запрос. runner …: no memory"],
     ] as const) {
       endpoint.refuse({ status, body, headers: { location: endpoint.url } })
       const answer = await chat()
@@ -208,6 +209,22 @@ describe("the gateway", () => {
     }
     endpoint.refuse({ status: 429, headers: { "retry-after": "9" } })
     expect((await chat()).headers.get("retry-after")).toBe("9")
+  })
+
+  it("waits for a busy endpoint, but not without end", async () => {
+    const { endpoint, chat } = await signedIn()
+    const busy = (status: number) =>
+      endpoint.refuse({ status, body: { error: { message: "Overloaded" } }, headers: { "retry-after": "0" } })
+    for (const status of [502, 503, 504]) busy(status)
+    endpoint.reply([{ text: "at last" }])
+    expect(await (await chat()).text()).toContain("at last")
+
+    for (let count = 0; count < 7; count++) busy(503)
+    const answer = await chat()
+    expect([answer.status, await answer.json()]).toEqual([
+      424,
+      { error: { message: "Сервер моделей сейчас недоступен." } },
+    ])
   })
 
   it("counts answered requests only", async () => {

@@ -2,6 +2,7 @@
 // of attempts: the user sees what is being waited for and can stop it.
 
 import * as Address from "@zodezidez/core/provider/addresses"
+import { soundsTransient } from "@zodezidez/core/util/transient-text"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Cause, Duration, Effect, Schedule } from "effect"
@@ -13,19 +14,6 @@ export const RETRY_BACKOFF_FACTOR = 2
 export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
 /** The longest that a timer can run. */
 export const RETRY_MAX_DELAY = 2 ** 31 - 1
-
-export const RETRYABLE_MESSAGE_PATTERNS = [
-  // Numbers of their own, not digits of a longer one.
-  /(?<!\d|\d[.,])(?:429|500|502|503|504|524)(?!\d|[.,]\d)/,
-  /rate increased too quickly|rate limit|rate-limit|rate_limit|too many requests/i,
-  /overloaded|service unavailable|service_unavailable|service-unavailable|internal error|internal_error|internal server error|server error|server_error|server-error|provider returned error|provider_returned_error|provider-returned-error/i,
-  /terminated|fetch failed|failed to fetch|network error|upstream connect|connection error|connection refused|connection lost|socket connection was closed|socket hang up|reset before headers|getaddrinfo|enotfound|eai_again|econnrefused|econnreset|etimedout/i,
-  /^timeout$|\b(?:request|response|connection|network|stream|read) (?:timeout|timed out|time out)\b/i,
-  /try your request again|retry your request|resource exhausted|resource_exhausted/i,
-]
-
-const soundsTransient = (text: unknown) =>
-  typeof text === "string" && RETRYABLE_MESSAGE_PATTERNS.some((pattern) => pattern.test(text))
 
 export interface Verdict {
   readonly message: string

@@ -9,6 +9,8 @@ export const testBrowser = async () => {
   const folders = (process.env.PATH ?? "").split(delimiter)
   const installed = names.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
   if (installed) return { path: installed, installed: true }
+  // The tests of the window would be skipped.
+  if (process.env.CI === "true") throw new Error("With CI=true the tests need an installed Chromium")
   const { default: packaged } = await import("@sparticuz/chromium")
   return { path: await packaged.executablePath(), installed: false }
 }

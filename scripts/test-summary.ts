@@ -4,10 +4,10 @@ import type { Reporter, TestModule } from "vitest/node"
 export default class Summary implements Reporter {
   onTestRunEnd(modules: ReadonlyArray<TestModule>, unhandled: ReadonlyArray<unknown>) {
     let passed = 0
-    // A file that does not even load, or an error outside any test, has failed without a test to show it.
+    // A file that does not even load, a failed hook or an error outside any test has failed without a test to show it.
     let failed = unhandled.length
     for (const module of modules) {
-      failed += module.errors().length
+      for (const group of [module, ...module.children.allSuites()]) failed += group.errors().length
       for (const test of module.children.allTests()) {
         const { state } = test.result()
         if (state === "passed") passed++

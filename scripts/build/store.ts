@@ -1,6 +1,6 @@
 // The finished builds of one target. Each has a folder under `.builds` that never changes and stays while a process
 // that asked for it lives, so a running app keeps its lazy chunks whatever is built meanwhile. A record, written last,
-// names the current one; `<output>/<target>` is a copy of it for people and for packaging.
+// names the current one; `<output>/<target>` is a copy of it for people.
 import { randomBytes } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { cp } from "node:fs/promises"
@@ -90,5 +90,5 @@ export const openStore = (output: string, name: string) => {
     return withLock(name, () => take(willDo) ?? build(builder), lock)
   }
 
-  return { ensure }
+  return { ensure, record }
 }

@@ -1,7 +1,7 @@
 // Builds one target into a folder and writes down the files that it was made from: `worker.ts <target> <folder> <list>`.
 import { globSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
-import { root, type Target } from "./paths.ts"
+import { join, relative } from "node:path"
+import { BUNDLED_PACKAGES, isOwnFile, root, type Target } from "./paths.ts"
 import type { Builder } from "./store.ts"
 
 const builders: Record<Target, () => Promise<Builder>> = {
@@ -13,9 +13,16 @@ const builders: Record<Target, () => Promise<Builder>> = {
 const [target, folder, list] = process.argv.slice(2) as [Target, string, string]
 const inputs = await (await builders[target]())(folder)
 
+const packageOf = (file: string) => /^.*[\\/]node_modules[\\/](@[^\\/]+[\\/])?[^\\/]+/.exec(file)?.[0] ?? []
+const packages = new Set(inputs.flatMap(packageOf).map((found) => relative(root, found)))
+writeFileSync(join(folder, BUNDLED_PACKAGES), JSON.stringify([...packages].sort()))
+
 // The lock file stands for all installed packages.
 const common = globSync(["package.json", "package-lock.json", "scripts/build/targets/*.ts"], {
   cwd: root,
   exclude: ["**/*.test.ts"],
 })
-writeFileSync(list, JSON.stringify([...new Set([...inputs, ...common.map((file) => join(root, file))])]))
+writeFileSync(
+  list,
+  JSON.stringify([...new Set([...inputs.filter(isOwnFile), ...common.map((file) => join(root, file))])]),
+)

@@ -1,19 +1,23 @@
 // What all bundles share: the version, the packages that stay outside, and the list of files that went in.
-import { readFileSync } from "node:fs"
-import { isAbsolute, join, normalize } from "node:path"
+import { normalize, resolve } from "node:path"
 import { type BuildOptions, build, type Plugin } from "rolldown"
-import { root } from "../paths.ts"
+import { isOwnFile, root, version } from "../paths.ts"
 
-const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
-
-export const isOwnFile = (id: string) => isAbsolute(id) && !/[\\/]node_modules[\\/]/.test(id)
-
-/** Adds to `inputs` every file of the checkout that the bundle was made from. */
-export const collectInputs = (inputs: Set<string>) =>
+/** Adds to `inputs` every file of the checkout that the bundle was made from, and the files of packages that it holds. */
+export const collectInputs = (inputs: Set<string>, project = root) =>
   ({
     name: "collect-inputs",
     buildEnd() {
       for (const id of this.getModuleIds()) if (isOwnFile(id)) inputs.add(normalize(id.replace(/\?.*/, "")))
+    },
+    generateBundle(_, files) {
+      for (const file of Object.values(files)) {
+        const sources = file.type === "chunk" ? file.moduleIds : file.originalFileNames
+        for (const id of sources) {
+          // A plugin's own modules begin with a zero. An asset is named relative to the project.
+          if (id.includes("node_modules") && !id.startsWith("\0")) inputs.add(resolve(project, id))
+        }
+      }
     },
   }) satisfies Plugin
 

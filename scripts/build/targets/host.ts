@@ -3,9 +3,8 @@ import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Builder } from "../store.ts"
 import { bundle, modulePackage, modulesIn } from "./bundle.ts"
+import { nativePackages } from "./native.ts"
 
-/** They load binaries from their own folders. */
-const native = ["@lydell/node-pty", "@napi-rs/keyring", "@parcel/watcher", "@vscode/ripgrep", "sharp", "ssh2"]
 /** `ws` uses them where they are installed. */
 const optional = ["bufferutil", "utf-8-validate"]
 
@@ -17,7 +16,7 @@ export const buildHost: Builder = async (folder) => {
     bundle({
       input: { main: "src/main/main.ts" },
       platform: "node",
-      external: [...native, ...optional],
+      external: [...nativePackages, ...optional],
       output: modulesIn(folder),
     }),
     script("src/bridge/script/index.ts", join(folder, "bridge.js")),

@@ -18,8 +18,8 @@ export const buildPage: Builder = async (folder) => {
   const inputs = new Set(others.map((file) => join(page, file)))
   await build({
     ...pageProject,
-    plugins: [collectInputs(inputs)],
-    worker: { plugins: () => [collectInputs(inputs)] },
+    plugins: [collectInputs(inputs, page)],
+    worker: { plugins: () => [collectInputs(inputs, page)] },
     build: { outDir: folder, emptyOutDir: false, reportCompressedSize: false },
   })
   return [...inputs]

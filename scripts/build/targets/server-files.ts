@@ -3,8 +3,7 @@
 import { cpSync, globSync } from "node:fs"
 import { basename, dirname, join, posix, relative, sep } from "node:path"
 import type { Plugin } from "rolldown"
-import { root } from "../paths.ts"
-import { isOwnFile } from "./bundle.ts"
+import { isOwnFile, root } from "../paths.ts"
 
 const packages = join(root, "packages")
 

@@ -6,10 +6,8 @@ import { basename, join } from "node:path"
 import { root } from "../paths.ts"
 import type { Builder } from "../store.ts"
 import { bundle, modulePackage, modulesIn } from "./bundle.ts"
+import { nativeInServer } from "./native.ts"
 import { mirrorSourceFolders } from "./server-files.ts"
-
-/** Without them the server still converses; it resizes no image, opens no terminal and watches no file. */
-const native = ["@lydell/node-pty", "@parcel/watcher", "@vscode/ripgrep", "sharp"]
 
 /** Programs around the server. Each is bundled apart from it and shares no module with it. */
 const companions = [
@@ -21,22 +19,21 @@ const companions = [
 
 const { resolve } = createRequire(join(root, "packages/zodezidez/package.json"))
 
-/** What the server looks up by package name at run time. Answers the checkout's own files among it. */
+/** What the server looks up by package name at run time. Answers the files that it has copied. */
 const copyPackages = (folder: string) => {
-  cpSync(resolve("web-tree-sitter/web-tree-sitter.wasm"), join(folder, "web-tree-sitter.wasm"))
-  for (const grammar of ["tree-sitter-bash", "tree-sitter-powershell"]) {
-    const file = `${grammar}/${grammar}.wasm`
-    cpSync(resolve(file), join(folder, "node_modules", file))
-  }
+  const parser = resolve("web-tree-sitter/web-tree-sitter.wasm")
+  cpSync(parser, join(folder, basename(parser)))
+  const grammars = ["tree-sitter-bash", "tree-sitter-powershell"].map((name) => `${name}/${name}.wasm`)
+  for (const file of grammars) cpSync(resolve(file), join(folder, "node_modules", file))
   const plugin = globSync("packages/plugin/*.*", { cwd: root }).map((file) => join(root, file))
   for (const file of plugin) cpSync(file, join(folder, "node_modules/@zodezidez-ai/plugin", basename(file)))
-  return plugin
+  return [parser, ...grammars.map((file) => resolve(file)), ...plugin]
 }
 
 export const buildServer: Builder = async (folder) => {
   writeFileSync(join(folder, "package.json"), modulePackage)
   const mirror = mirrorSourceFolders(folder)
-  const options = { platform: "node", external: native, output: modulesIn(folder) } as const
+  const options = { platform: "node", external: nativeInServer, output: modulesIn(folder) } as const
   const target = "node22"
   const inputs = await Promise.all([
     bundle({ ...options, input: { index: "packages/zodezidez/src/index.ts" } }, { target, plugins: [mirror.plugin] }),

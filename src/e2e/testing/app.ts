@@ -4,11 +4,12 @@
  */
 
 import { join } from "node:path"
-import { type Browser, chromium, type Page } from "playwright-core"
+import type { Browser, Page } from "playwright-core"
 import type { DesktopBridge } from "../../bridge/channels.ts"
 import type {} from "../../bridge/shell-messages.ts"
-import { browserForTests, createMachine, type Environment, type Host } from "./host.ts"
+import { browserForTests, createMachine, type Environment, type Host, type Machine } from "./host.ts"
 import { joinBrowser } from "./join-browser.ts"
+import { openTab } from "./tab.ts"
 
 declare global {
   /** In the page, for functions given to `page.evaluate`. */
@@ -19,6 +20,8 @@ export const hasAppWindow = browserForTests.installed
 export const NO_APP_WINDOW = "the app's window needs an installed Chromium"
 
 export interface AppOptions {
+  /** Where it runs, when not from the checkout's builds in a new home. */
+  machine?: Machine
   /** Added to the host's environment; `undefined` removes a variable. */
   env?: Environment
   /** For a test that is itself the bridge's client: the app's own page would end the event streams that they share. */
@@ -42,7 +45,7 @@ interface Run {
 }
 
 export async function startApp(options: AppOptions = {}) {
-  const machine = await createMachine(options)
+  const machine = options.machine ?? (await createMachine(options))
   const { home, userData, desktop } = machine
   const pageErrors: Error[] = []
   await options.prepare?.({ home, userData })
@@ -51,7 +54,7 @@ export async function startApp(options: AppOptions = {}) {
     const host = machine.startHost({ ...options.env, ...env })
     try {
       const [, tabAddress] = await host.printed(/Zodez Idez is open|works once\): (\S+)\n/)
-      const opened = tabAddress ? await openTab(tabAddress) : await joinWindow(userData, options)
+      const opened = tabAddress ? await openTab(tabAddress, desktop) : await joinWindow(userData, options)
       await preparePage(opened.page, options, pageErrors)
       return { host, ...opened }
     } catch (error) {
@@ -109,17 +112,9 @@ export async function startApp(options: AppOptions = {}) {
   }
 }
 
-async function joinWindow(userData: string, options: AppOptions) {
+export async function joinWindow(userData: string, options: AppOptions) {
   const { browser, pageAt } = await joinBrowser(join(userData, "session"), options)
   return { browser, pageAt, page: await pageAt(/^(isolated-app|http):/) }
-}
-
-async function openTab(address: string) {
-  const args = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"]
-  const browser = await chromium.launch({ executablePath: browserForTests.path, args })
-  const page = await (await browser.newContext({ viewport: { width: 1368, height: 860 } })).newPage()
-  await page.goto(address)
-  return { browser, page, pageAt: () => Promise.reject(new Error(NO_APP_WINDOW)) }
 }
 
 declare const shownNotifications: Notification[]

@@ -8,7 +8,7 @@ export async function seriousViolations(page: Page, excluded: string[] = []) {
   await page.waitForFunction(() =>
     document.getAnimations().every((it) => it.playState !== "running" || it.effect?.getTiming().iterations !== 1),
   )
-  await page.evaluate(axe.source)
+  if (await page.evaluate(() => !("axe" in window))) await page.evaluate(axe.source)
   const { violations } = await page.evaluate(
     (exclude) => (Reflect.get(window, "axe") as typeof axe).run({ exclude }),
     excluded,

@@ -1,6 +1,6 @@
 /** The built host as a process of its own, in a home of its own. */
 
-import { spawn } from "node:child_process"
+import { type SpawnOptions, spawn } from "node:child_process"
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -33,17 +33,24 @@ export async function createMachine({ blankPage = false } = {}) {
     HOME: home,
     RADAD_TEST_PROFILE_DIR: userData,
   }
+  const outputs: (() => string)[] = []
   return {
     home,
     userData,
     desktop,
-    startHost: (extra: Environment = {}) => startHost(join(built.host, "main.js"), home, { ...env, ...extra }),
+    startHost(extra: Environment = {}) {
+      const host = startHost([process.execPath, join(built.host, "main.js")], { cwd: home, env: { ...env, ...extra } })
+      outputs.push(host.output)
+      return host
+    },
+    /** What all its hosts have printed. */
+    output: () => outputs.map((output) => output()).join(""),
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }),
   }
 }
 
-function startHost(script: string, cwd: string, env: Environment) {
-  const child = spawn(process.execPath, [script], { cwd, env, stdio: ["ignore", "pipe", "pipe"] })
+export function startHost([program = "", ...args]: string[], options: SpawnOptions) {
+  const child = spawn(program, args, { ...options, stdio: ["ignore", "pipe", "pipe"] })
   const killWithTest = () => child.kill("SIGKILL")
   process.once("exit", killWithTest)
   const exited = new Promise<number | string | null>((resolve) =>

@@ -6,9 +6,11 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 
-export const hasKeyStore = ["dbus-daemon", "dbus-send", "gnome-keyring-daemon"].every(
-  (program) => !spawnSync(program, ["--help"]).error,
-)
+/** In CI a missing key store fails the tests instead of skipping them. */
+export const hasKeyStore =
+  process.env.CI === "true" ||
+  ["dbus-daemon", "dbus-send", "gnome-keyring-daemon"].every((program) => !spawnSync(program, ["--help"]).error)
+export const NO_KEY_STORE = "this test needs gnome-keyring and dbus-daemon"
 
 /** It starts no services: a desktop portal would mount a folder of its own in the test's, and outlive the test. */
 const busConfig = `<busconfig>

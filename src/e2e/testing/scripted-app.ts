@@ -12,7 +12,7 @@ const child = (port: number) => `
 /** For any server on this machine that asks for no password. */
 export async function startAppWithServer(port: number) {
   const server = temporaryFolder({ "sidecar.js": child(port) })
-  return startApp({ env: builtEnvironment({ ...(await ensureBuilt()), server }) })
+  return startApp({ env: builtEnvironment({ ...(await ensureBuilt()), server }), watchNetwork: false })
 }
 
 export async function startScriptedApp() {

@@ -32,3 +32,6 @@ export async function runCommand({ page }: App, label: string) {
   await page.getByRole("option", { name: label }).click()
   await page.getByRole("dialog", { name: "Палитра команд" }).waitFor({ state: "detached" })
 }
+
+/** A button anywhere in the window, by its whole name. */
+export const button = (app: App, name: string | RegExp) => app.page.getByRole("button", { name, exact: true })

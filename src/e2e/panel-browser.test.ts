@@ -3,6 +3,7 @@ import { once } from "node:events"
 import { existsSync } from "node:fs"
 import { createServer, type RequestListener } from "node:http"
 import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import sharp from "sharp"
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest"
 import { hasAppWindow, NO_APP_WINDOW } from "./testing/app.ts"
@@ -14,6 +15,7 @@ import { startSite } from "./testing/site.ts"
 const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><circle cx="1" cy="1" r="1"/></svg>`
 const FILES = {
   "index.html": `<!doctype html><meta charset="utf-8"><title>Проект</title><link rel="stylesheet" href="style.css">`,
+  "about.html": `<!doctype html><meta charset="utf-8"><title>О проекте</title>`,
   "style.css": "html { background: rgb(0, 0, 255) }",
 }
 
@@ -157,6 +159,13 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a browser tab" : NO_APP_WINDOW, (
     await it.app.page.getByRole("dialog", { name: "Настройки браузера" }).waitFor({ state: "detached" })
     expect(existsSync(file)).toBe(true)
     expect(await describePicture(file)).toMatchObject({ format: "png", colour: [0, 0, 1] })
+  })
+
+  test("opens a typed file address itself, and says when there is no such file", async () => {
+    await visit(pathToFileURL(join(it.project.path, "missing.html")).href)
+    await panel.view.getByText("Не удалось открыть страницу").waitFor()
+    await visit(pathToFileURL(join(it.project.path, "about.html")).href)
+    await panel.tab("О проекте").waitFor()
   })
 
   test("clears the project's site data after a question", async () => {

@@ -183,9 +183,11 @@ test("the tab follows its file through a rename, a move and a deletion, and the 
   await files.choose("Переименовать", "c.txt")
   await typeName("b.txt")
   await shows("Файл или папка с таким именем уже существует")
+  // The rename is made in another tab, the move in the file's own.
+  await files.open("a.txt")
   await files.choose("Переименовать", "c.txt")
   await typeName("d.txt")
-  await panel.tab("d.txt").waitFor()
+  await panel.tab("d.txt").click()
   await files.row("d.txt").dragTo(files.row("src"))
   await chat.button("src", panel.view.locator("header")).waitFor()
   await files.saveButton.click()

@@ -3,6 +3,7 @@ import { rmSync } from "node:fs"
 import { join } from "node:path"
 import { at, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { seriousViolations } from "./testing/axe.ts"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { openPanel, type Panel } from "./testing/panel.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
@@ -97,6 +98,33 @@ test("the diff follows the chosen file, and UTF-16 is shown as text", async () =
   }
   await expect.poll(() => textAfterChoosing("notes.txt", "третья")).not.toContain("step_500")
   await expect.poll(() => textAfterChoosing("wide.txt", "wide text")).toContain("UTF-16LE · Working-copy version")
+})
+
+test("the tab is accessible, and in the smallest window its diff has the panel's whole width", async () => {
+  it.project.write({ "notes.txt": "четвёртая\n" })
+  await press("Обновить изменения")
+  await row("notes.txt").click()
+  await diff().waitFor()
+  expect(await seriousViolations(chat.page, [".monaco-diff-editor"])).toEqual([])
+  await chat.page.setViewportSize({ width: 760, height: 560 })
+  await expect.poll(async () => (await panel.view.boundingBox())!.width).toBeLessThan(400)
+  await expect.poll(async () => (await diff().boundingBox())!.width).toBeGreaterThan(340)
+  await chat.page.setViewportSize({ width: 1368, height: 860 })
+})
+
+test("a window that shrinks at once never squeezes the chat below the width that it ends with", async () => {
+  const width = async () => (await chat.composer.boundingBox())!.width
+  await expect.poll(async () => (await panel.view.boundingBox())!.width).toBeGreaterThan(700)
+  const widths = await chat.composer.evaluateHandle((composer) => {
+    const seen: number[] = []
+    new ResizeObserver(() => seen.push(composer.getBoundingClientRect().width)).observe(composer)
+    return seen
+  })
+  await chat.page.setViewportSize({ width: 760, height: 560 })
+  await expect.poll(async () => (await panel.view.boundingBox())!.width).toBeLessThan(400)
+  await expect.poll(width).toBeGreaterThan(340)
+  expect(Math.min(...(await widths.jsonValue()))).toBeGreaterThan(340)
+  await chat.page.setViewportSize({ width: 1368, height: 860 })
 })
 
 test("a damaged index is shown as a failure", async () => {

@@ -3,12 +3,12 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { ActionTabsPanelProps } from "../chat/screen/panel-props.ts"
+import { button } from "../testing/button.ts"
 import { chatInfo, createDesktop, localWorkspace, workspace } from "../testing/desktop.ts"
 import ActionTabsPanel from "./action-tabs-panel.svelte"
 import { PanelController } from "./panel/panel-controller.svelte.ts"
 
 const project = { selectedWorkspace: workspace, selectedDirectory: workspace.directory }
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 const tabs = page.getByRole("tab")
 const titles = () => tabs.elements().map((tab) => tab.ariaLabel)
 const activeIndex = () => tabs.elements().findIndex((tab) => tab.ariaSelected === "true")

@@ -2,6 +2,7 @@
 
 const SEARCH = "https://www.google.com/search?q="
 const SCHEME = /^[a-z][a-z\d+.-]*:\/\//i
+const FILE_SCHEME = /^file:[\\/]/i
 // The URL parser has refused numbers above 255 before this is asked.
 const LOCAL_HOST = /^(localhost|\[::1\]|(127\.\d+|10\.\d+|172\.(1[6-9]|2\d|3[01])|192\.168)\.\d+\.\d+)$/
 
@@ -19,13 +20,14 @@ export function normalizeAddress(address: string) {
   return serialised(scheme + text, ["http:", "https:"])
 }
 
-/** Unlike a typed address, a page may be a local file. */
+/** A page is a site or a local file. */
 export const acceptPageUrl = (url: string) => serialised(url.trim(), ["http:", "https:", "file:"])
 
-/** What is no address becomes a web search. */
+/** What is no address becomes a web search. A `file:` address never does: its path must stay on this machine. */
 export function typedAddressUrl(typed: string) {
   const text = typed.trim()
   if (!text) return ""
+  if (FILE_SCHEME.test(text)) return acceptPageUrl(text)
   const looksLikeAddress = !/\s/.test(text) && (SCHEME.test(text) || namesLocalHost(text) || text.includes("."))
   return (looksLikeAddress && normalizeAddress(text)) || SEARCH + encodeURIComponent(text.toWellFormed())
 }

@@ -28,8 +28,6 @@ interface NavigationOptions {
 /** How the tab came to its address. "custom" is the user's own choice, which no automatic launch replaces. */
 type Origin = "" | "custom" | "external" | "project"
 
-const manualTarget = (url: string): BrowserTarget => ({ kind: "url", url, source: "manual" })
-
 export const createBrowserNavigation = (options: NavigationOptions) => new BrowserNavigation(options)
 
 class BrowserNavigation {
@@ -79,9 +77,7 @@ class BrowserNavigation {
 
   submitAddress() {
     const url = typedAddressUrl(this.address)
-    if (!url) return ""
-    this.#navigate(url, "custom")
-    this.#update({ url, target: manualTarget(url) })
+    if (url) this.#choose(url)
     return url
   }
 
@@ -110,8 +106,7 @@ class BrowserNavigation {
   retryPageLoad() {
     if (!this.pageError) return ""
     const { url } = this.pageError
-    this.#navigate(url, "custom")
-    this.#update(normalizeAddress(url) ? { url, target: manualTarget(url) } : { url })
+    this.#choose(url)
     return url
   }
 
@@ -173,6 +168,12 @@ class BrowserNavigation {
   #failLaunch(message: string) {
     this.#clear()
     this.#setLaunch("unavailable", message)
+  }
+
+  /** The user's own choice. Only a site becomes the tab's target: the host launches no `file:` address. */
+  #choose(url: string) {
+    this.#navigate(url, "custom")
+    this.#update(normalizeAddress(url) ? { url, target: { kind: "url", url, source: "manual" } } : { url })
   }
 
   #navigate(url: string, origin: Origin) {

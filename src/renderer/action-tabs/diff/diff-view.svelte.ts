@@ -5,6 +5,7 @@ import { whenChanged } from "../../state/when-changed.svelte.ts"
 import { createDocument, editorLanguageFor } from "../editor/engine/documents.ts"
 import { commonEditorOptions, followHost, withEditorEngine } from "../editor/engine/editor-host.svelte.ts"
 import type { EditorEngine } from "../editor/engine/load-engine.ts"
+import { codeThemeName } from "../editor/engine/themes.ts"
 import { patchToDiffModels, withGitLines } from "./diff-models.ts"
 
 export interface FilePatch {
@@ -13,6 +14,7 @@ export interface FilePatch {
 }
 
 const SIDE_BY_SIDE_WIDTH = 760
+const LINES_COLOURED_AHEAD = 500
 
 /** The engine forgets these names at every change of options that does not repeat them. */
 const SIDE_NAMES = { originalAriaLabel: "Версия до изменения", modifiedAriaLabel: "Версия после изменения" }
@@ -55,9 +57,11 @@ export const diffView = (read: () => FilePatch) =>
     // Derived one by one, so that a reload which brings the same patch keeps the place in it.
     const patch = $derived(read().patch)
     const path = $derived(read().path)
+    // Removed lines that are drawn in one column would keep the colours of the former theme.
+    const theme = $derived(codeThemeName())
     let release: (() => void) | undefined
     whenChanged(
-      () => ({ patch, path }),
+      () => ({ patch, path, theme }),
       (change) => {
         const releasePrevious = release
         release = showPatch(engine, view, change)
@@ -77,6 +81,7 @@ function showPatch(engine: EditorEngine, view: editor.IDiffEditor, { patch, path
   const language = editorLanguageFor(normalizeCodeLanguage(path.split(/[\\/.]/).at(-1)))
   const original = createDocument(engine, withGitLines(texts.original), language, `${path}.original`)
   const modified = createDocument(engine, withGitLines(texts.modified), language, `${path}.modified`)
+  void colourAhead(engine, original)
   const comparison = view.createViewModel({ original, modified })
 
   view.getOriginalEditor().updateOptions(gutter(texts.originalLineNumbers))
@@ -90,6 +95,16 @@ function showPatch(engine: EditorEngine, view: editor.IDiffEditor, { patch, path
   return () => {
     for (const part of [comparison, original, modified]) part.dispose()
   }
+}
+
+/** In one column the engine draws the removed lines once, with the colours that it has by then: often none. */
+async function colourAhead(engine: EditorEngine, model: editor.ITextModel) {
+  // This waits for the language's grammar.
+  await engine.editor.colorize("", model.getLanguageId(), {})
+  if (model.isDisposed()) return
+  // The engine's types leave this out.
+  const { tokenization } = model as { tokenization?: { forceTokenization(line: number): void } }
+  tokenization?.forceTokenization(Math.min(model.getLineCount(), LINES_COLOURED_AHEAD))
 }
 
 const gutter = (numbers: readonly string[]): editor.IEditorOptions => ({

@@ -18,6 +18,7 @@ export class FilesTabState {
 
   constructor(props: () => FilesTabProps) {
     this.#props = props
+    $effect(() => this.store.joinOtherTabs())
     whenChanged(
       () => JSON.stringify([workspaceKey(this.props.workspace), this.props.initialPath]),
       () => this.#followRecord(),

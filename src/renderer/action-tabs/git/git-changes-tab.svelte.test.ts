@@ -6,13 +6,13 @@ import { page } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { GitReview, GitWorktree } from "../../../bridge/records/git.ts"
 import { answered, shownToasts } from "../../testing/app.ts"
+import { button } from "../../testing/button.ts"
 import { createDesktop, failWith, localWorkspace, workspace } from "../../testing/desktop.ts"
 import type { DesktopScript } from "../../testing/scripted-desktop.ts"
 import type { GitChangesTabProps } from "../tabs/view-props.ts"
 import GitChangesTab from "./git-changes-tab.svelte"
 import { changed, commit, review } from "./testing/records.ts"
 
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible()
 const twoFiles = review({ changes: [changed("a.png"), changed("b.png", { status: "added", untracked: true })] })
 
@@ -49,6 +49,21 @@ test("a burst of changed files causes one running load and one more", async () =
   expect(desktop.calls("getGitReview")).toHaveLength(3)
 })
 
+test("changes that are reported while files are staged are loaded after the staging's own load", async () => {
+  const { desktop, set } = await show(twoFiles)
+  await sees("Нет текста: a.png")
+  const [staged, loaded] = [desktop.hold("applyGitChange"), desktop.hold("getGitReview")]
+  await button("Добавить все изменения в staged").click()
+  await set({ gitBranchRevision: 1 })
+  expect(desktop.calls("getGitReview")).toHaveLength(1)
+  staged()
+  await expect.poll(() => desktop.calls("getGitReview")).toHaveLength(2)
+  await set({ gitBranchRevision: 2 })
+  expect(desktop.calls("getGitReview")).toHaveLength(2)
+  loaded()
+  await expect.poll(() => desktop.calls("getGitReview")).toHaveLength(3)
+})
+
 test("another project never shows the files of the previous one", async () => {
   const { desktop, set } = await show(twoFiles)
   await sees("b.png")
@@ -62,6 +77,14 @@ test("another project never shows the files of the previous one", async () => {
   await sees("Загружаю изменения…")
   next.resolve(review({ changes: [changed("c.png")] }))
   await sees("Нет текста: c.png")
+})
+
+test("a refresh finds the remote that was connected meanwhile", async () => {
+  const { desktop } = await show(twoFiles, { getGitRemote: () => ({ isRepository: true }) })
+  await expect.element(button("Получить изменения текущей ветки")).toBeDisabled()
+  desktop.script({ getGitRemote: () => ({ isRepository: true, url: "git@github.com:team/app.git" }) })
+  await button("Обновить изменения").click()
+  await expect.element(button("Получить изменения текущей ветки")).toBeEnabled()
 })
 
 test("failures are shown as failures, not as an absence", async () => {

@@ -49,7 +49,7 @@ export function createGitChangesTab(inputs: () => GitChangesTabProps) {
   // One rule for all three, as a changed file raises both counters at once.
   whenChanged(
     () => ({ repository, revision, nonce }),
-    (now) => void now.repository?.review.follow(),
+    (now) => now.repository?.review.follow(),
   )
 
   return {

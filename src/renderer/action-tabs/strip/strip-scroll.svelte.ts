@@ -1,9 +1,10 @@
 // The sideways scrolling of the tab strip: whether there is more at either end, and bringing a tab into view.
 import { Frame } from "../../chat-state/frame.ts"
+import { clamp } from "../../kit/clamp.ts"
 import { reducedMotion } from "../../kit/index.ts"
 
-/** The width of the fades under the scroll buttons. */
-const EDGE = 56
+/** The width of the fades under the scroll buttons, as the strip's sheet sets it. */
+const edgeOf = (strip: DOMRect) => clamp(strip.width * 0.2, 32, 56)
 const STEP = 180
 const SLACK = 2
 const SETTLE_MS = 240
@@ -56,8 +57,8 @@ export class StripScroll {
       const strip = this.#element?.getBoundingClientRect()
       const tab = this.#element?.querySelector("[aria-selected=true]")?.getBoundingClientRect()
       if (!strip || !tab) return
-      const beyond = tab.right - (strip.right - EDGE)
-      const before = tab.left - (strip.left + EDGE)
+      const beyond = tab.right - (strip.right - edgeOf(strip))
+      const before = tab.left - (strip.left + edgeOf(strip))
       // Where the whole tab does not fit, its start is shown.
       this.#scrollBy(Math.min(Math.max(0, beyond), before))
     })

@@ -17,6 +17,7 @@ export const commonEditorOptions = () => ({
   fontFamily: codeFont(),
   fontLigatures: true,
   fontSize: 13,
+  hideCursorInOverviewRuler: true,
   lineHeight: 20,
   lineNumbersMinChars: 4,
   minimap: { enabled: false },

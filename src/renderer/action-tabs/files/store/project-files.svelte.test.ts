@@ -1,5 +1,5 @@
 // The store against a host whose answers can be held back: what a real disk does too seldom to wait for.
-import { afterEach, expect, test } from "vitest"
+import { afterEach, expect, onTestFinished, test } from "vitest"
 import { toasts } from "../../../kit/index.ts"
 import { type DesktopScript, scriptDesktop } from "../../../testing/scripted-desktop.ts"
 import { listing } from "../testing/listing.ts"
@@ -152,6 +152,36 @@ test("a large file is read once the user agrees, and by no refresh", async () =>
   await store.refreshFiles()
   expect(open.editorContent).toBe("large")
   expect(desktop.calls("readProjectFile")).toHaveLength(2)
+})
+
+test("the project's other tabs follow a rename with their edits, and a deletion closes only those without", async () => {
+  const { store, script, disk } = setUp("b.txt")
+  Object.assign(script, {
+    renameProjectFile() {
+      disk["c.txt"] = "A"
+      return { status: "ready", path: "c.txt" }
+    },
+    deleteProjectFile: ({ path }) => ({ status: "ready", path }),
+  } satisfies DesktopScript)
+  async function otherTab(directory: string) {
+    const moves: (string | undefined)[] = []
+    const other = createProjectFiles({ onFileOpened: () => {}, onFileMoved: (path) => moves.push(path) })
+    onTestFinished(other.joinOtherTabs())
+    other.configure(project(directory), "a.txt")
+    await other.loadFiles()
+    return { open: other.document, moves }
+  }
+  const [edited, clean, foreign] = [await otherTab("/one"), await otherTab("/one"), await otherTab("/two")]
+  await store.loadFiles()
+  edited.open.editorContent = "mine"
+  await store.renameFile("a.txt", "c.txt")
+  await edited.open.save()
+  expect([disk["a.txt"], disk["c.txt"]]).toEqual(["A", "mine"])
+
+  edited.open.editorContent = "more"
+  await store.deleteFile("c.txt")
+  expect([edited.moves, clean.moves, foreign.moves]).toEqual([["c.txt"], ["c.txt", undefined], []])
+  expect([edited, clean, foreign].map(({ open }) => open.editorContent)).toEqual(["more", "", "A"])
 })
 
 test("an import sends one file at a time, and does not read one that is too large", async () => {

@@ -15,6 +15,9 @@ interface Options {
   onFileMoved: (path: string | undefined) => void
 }
 
+/** The stores of all files tabs, in both panels: an entry may be renamed in one while another has it open. */
+const joinedStores = new Set<ProjectFiles>()
+
 export const createProjectFiles = (options: Options) => new ProjectFiles(options)
 
 export class ProjectFiles {
@@ -44,6 +47,12 @@ export class ProjectFiles {
   get #workspace() {
     if (!this.#loaded) throw new Error("Проект не выбран")
     return this.#loaded
+  }
+
+  /** From now on the store follows the other tabs' operations on its project. Answers the way to leave. */
+  joinOtherTabs() {
+    joinedStores.add(this)
+    return () => void joinedStores.delete(this)
   }
 
   configure(workspace: WorkspaceTarget | undefined, initialPath = "") {
@@ -104,9 +113,9 @@ export class ProjectFiles {
   }
 
   renameFile(path: string, name: string) {
-    return this.#change(desktopApi.renameProjectFile(this.#workspace, path, name), (renamed) => {
-      this.tree.rebase(path, renamed.path)
-      this.#follow([{ source: path, target: renamed.path }])
+    return this.#change(desktopApi.renameProjectFile(this.#workspace, path, name), (store, renamed) => {
+      store.tree.rebase(path, renamed.path)
+      store.#follow([{ source: path, target: renamed.path }])
     })
   }
 
@@ -120,18 +129,20 @@ export class ProjectFiles {
 
   async moveFiles(paths: readonly string[], targetPath: string) {
     const moving = desktopApi.moveProjectFiles(this.#workspace, paths, targetPath)
-    const answer = await this.#change(moving, ({ moves }) => this.#follow(moves))
+    const answer = await this.#change(moving, (store, { moves }) => store.#follow(moves))
     // Some of the files may have moved all the same.
     if (answer.status !== "ready") await this.refreshFiles()
     return answer
   }
 
   deleteFile(path: string) {
-    return this.#change(desktopApi.deleteProjectFile(this.#workspace, path), () => {
-      const shown = [this.document.selectedPath, this.document.activeFileContent?.path]
-      if (!shown.some((other) => isSameOrInside(path, other))) return
-      this.document.close()
-      this.#moveTo(undefined)
+    return this.#change(desktopApi.deleteProjectFile(this.#workspace, path), (store) => {
+      const { selectedPath, activeFileContent, dirty } = store.document
+      // Another tab's edits were out of sight when the user agreed, and are now the only copy of that text.
+      if (dirty && store !== this) return
+      if (!isSameOrInside(path, selectedPath) && !isSameOrInside(path, activeFileContent?.path)) return
+      store.document.close()
+      store.#moveTo(undefined)
     })
   }
 
@@ -139,16 +150,17 @@ export class ProjectFiles {
     return this.#loaded ? desktopApi.revealProjectFile(this.#loaded, path) : false
   }
 
-  /** Applies a successful operation and lists the tree again, unless the tab has gone on to another project. */
+  /** Applies a successful operation and lists the tree again, in every tab that shows the project by then. */
   async #change<Answer extends { status: string }>(
     operation: Promise<Answer>,
-    apply?: (answer: Extract<Answer, { status: "ready" }>) => void,
+    apply?: (store: ProjectFiles, answer: Extract<Answer, { status: "ready" }>) => void,
   ) {
     const project = this.loadedDirectory
     const answer = await operation
-    if (answer.status !== "ready" || project !== this.loadedDirectory) return answer
-    apply?.(answer as Extract<Answer, { status: "ready" }>)
-    await this.refreshFiles()
+    if (answer.status !== "ready") return answer
+    const stores = [...new Set([this, ...joinedStores])].filter((store) => store.loadedDirectory === project)
+    for (const store of stores) apply?.(store, answer as Extract<Answer, { status: "ready" }>)
+    await Promise.all(stores.map((store) => store.refreshFiles()))
     return answer
   }
 

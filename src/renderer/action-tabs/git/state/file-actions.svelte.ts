@@ -35,13 +35,11 @@ export class FileActions {
   async #apply(change: GitChange) {
     if (this.locked) return
     this.busy = true
-    try {
-      await desktopApi.applyGitChange({ workspace: this.#review.workspace, ...change })
-    } catch (error) {
-      toasts.error(errorMessage(error, "Не удалось изменить Git-файлы"))
-    }
+    const applied = desktopApi
+      .applyGitChange({ workspace: this.#review.workspace, ...change })
+      .catch((error) => toasts.error(errorMessage(error, "Не удалось изменить Git-файлы")))
     // After a failure too: a part may have gone through, or the list was out of date.
-    await this.#review.load()
+    await this.#review.loadAfter(applied)
     this.busy = false
   }
 }

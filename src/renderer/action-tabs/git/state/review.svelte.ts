@@ -25,7 +25,11 @@ export class Review {
   readonly shown: ShownChange
   readonly #loads = new Latest()
   readonly #remoteLoads = new Latest()
+  readonly #loadInTurn = coalesce(() => this.load())
   #isClosed = false
+  #isChanging = false
+  /** A file has changed since the last load began. */
+  #isStale = false
 
   constructor(workspace: WorkspaceTarget) {
     this.workspace = workspace
@@ -49,6 +53,7 @@ export class Review {
   load = async () => {
     if (this.#isClosed) return
     const isCurrent = this.#loads.begin()
+    this.#isStale = false
     this.history.dropPendingPage()
     this.loading = true
     this.loadError = ""
@@ -64,8 +69,26 @@ export class Review {
     if (isCurrent()) this.loading = false
   }
 
+  /** For the user's own request. It asks for the remote too, which may have been set in the settings meanwhile. */
+  refresh = () => {
+    if (this.remote?.isRepository) void this.#loadRemote()
+    return this.load()
+  }
+
   /** For the counters, which grow with every file that the agent writes. */
-  readonly follow = coalesce(this.load)
+  follow() {
+    this.#isStale = true
+    if (!this.#isChanging) void this.#loadInTurn()
+  }
+
+  /** The watcher reports a change of our own too. A load for that would supersede this one, so it waits. */
+  async loadAfter(change: Promise<unknown>) {
+    this.#isChanging = true
+    await change
+    await this.load()
+    this.#isChanging = false
+    if (this.#isStale) this.follow()
+  }
 
   close() {
     this.#isClosed = true

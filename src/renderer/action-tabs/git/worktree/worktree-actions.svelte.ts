@@ -6,6 +6,7 @@ import { toasts } from "../../../kit/toast/toasts.svelte.ts"
 import { coalesce } from "../../../state/coalesce.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
+import { listGitWorktrees } from "../../../state/git-lists.ts"
 import { Latest } from "../../../state/latest.ts"
 import { whenChanged } from "../../../state/when-changed.svelte.ts"
 import type { GitChangesTabProps } from "../../tabs/view-props.ts"
@@ -103,7 +104,7 @@ export class WorktreeActions {
   async #load(workspace: WorkspaceTarget | undefined) {
     const isCurrent = this.#latest.begin()
     // A list that cannot be read leaves nothing to manage; the review tells what is wrong with Git.
-    const list = workspace && (await desktopApi.listGitWorktrees(workspace).catch(() => undefined))
+    const list = workspace && (await listGitWorktrees(workspace).catch(() => undefined))
     if (isCurrent()) this.#managed = workspace && list && managedWorktree(list, workspace)
   }
 }

@@ -27,7 +27,7 @@ export class ChatSessionController extends ChatControls {
     return this.#parts.opener.open(request)
   }
 
-  /** Starts a new chat, with an empty draft. */
+  /** Starts a new chat. What was typed stays in the draft. */
   reset() {
     if (!this.#parts.chat.destroyed) this.#parts.opener.startNewChat()
   }

@@ -1,5 +1,5 @@
 // The questions and permission requests that wait for the user in the open chat and its sub-tasks.
-import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../bridge/records/chat.ts"
+import type { ChatBlock, PermissionReply, PermissionRequest, QuestionRequest } from "../../bridge/records/chat.ts"
 import type { SessionRef, WorkspaceTarget } from "../../bridge/records/workspace.ts"
 import { playNotificationSound } from "../kit/sound/notification-sounds.ts"
 import { desktopApi } from "../state/desktop-api.ts"
@@ -127,6 +127,13 @@ export class PendingInteractions {
       case "permission-resolved":
         return this.permissions.resolve(event.requestID)
     }
+  }
+
+  /** A tool call that ends takes its requests with it, and the agent server publishes nothing about them. */
+  observe(block: ChatBlock) {
+    if (block.type !== "tool" || !block.callID || block.status === "pending" || block.status === "running") return
+    const requests = [...this.questions.pending, ...this.permissions.pending]
+    if (requests.some(({ tool }) => tool?.callID === block.callID)) this.restore()
   }
 
   answerQuestion(requestID: string, answers: readonly (readonly string[])[]) {

@@ -6,12 +6,12 @@ import type { ExecutionSettings } from "../../bridge/records/agent-settings.ts"
 import { toasts } from "../kit/toast/toasts.svelte.ts"
 import { appearanceStore } from "../render/appearance/appearance-store.svelte.ts"
 import { themeStore } from "../render/appearance/theme-store.svelte.ts"
+import { button } from "../testing/button.ts"
 import { type DesktopScript, scriptDesktop } from "../testing/scripted-desktop.ts"
 import type { SectionValue } from "./frame/sections.ts"
 import SettingsPage from "./settings-page.svelte"
 
 const project = (directory: string) => ({ workspace: { kind: "local", directory } as const, directory })
-const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true })
 const shell = page.getByRole("textbox", { name: "Оболочка" })
 const dialog = page.getByRole("dialog")
 

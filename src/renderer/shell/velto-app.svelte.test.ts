@@ -3,8 +3,9 @@ import { page, userEvent } from "vitest/browser"
 import type { AuthStatus, InboxActionResult } from "../../bridge/records/account.ts"
 import { answered, shownToasts } from "../testing/app.ts"
 import { axeViolations } from "../testing/axe.ts"
+import { button } from "../testing/button.ts"
 import { chatInfo, failWith } from "../testing/desktop.ts"
-import { button, chatRow, openWindow, profile, sidebar } from "../testing/window.ts"
+import { chatRow, openWindow, profile, sidebar } from "../testing/window.ts"
 
 const userButton = button(/anna@example.com/)
 

@@ -7,15 +7,14 @@ class ShellInfoStore {
   current = $state.raw<ShellInfo>()
 
   constructor() {
-    const shell = desktopShell()
-    const adopt = (info: ShellInfo) => {
-      this.current = info
-    }
-    shell?.onInfoChanged(adopt)
-    void shell?.info().then(adopt)
+    void desktopShell()
+      ?.info()
+      .then((info) => {
+        this.current = info
+      })
   }
 
-  /** Empty while the website's address is unknown. */
+  /** Empty when the account has no website. */
   get pricingUrl() {
     const website = this.current?.websiteUrl
     return website ? `${website.replace(/\/+$/, "")}/pricing` : ""

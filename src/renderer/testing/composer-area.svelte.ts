@@ -10,7 +10,6 @@ import { answered } from "./app.ts"
 import { accountModel, workspace } from "./records.ts"
 
 export const input = page.getByRole("textbox", { name: "Сообщение" })
-export const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true })
 
 export async function showArea(given: ComposerAreaProps = {}) {
   for (const { id } of toasts.items) toasts.dismiss(id)

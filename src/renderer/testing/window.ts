@@ -18,7 +18,6 @@ export const profile: AccountProfile = {
   unlimitedUntil: "",
 }
 
-export const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true })
 export const sidebar = page.getByRole("complementary", { name: "Проекты и чаты" })
 export const chatRow = (title: string) => sidebar.getByRole("button", { name: new RegExp(`^${title}`) })
 

@@ -1,4 +1,6 @@
 // What the in-app browser is asked to show. Each launch has a new `launchID`, on which the action panel acts once.
+
+import { normalizeHttpUrl } from "../../../bridge/http-url.ts"
 import type { BrowserTarget } from "../../../bridge/records/chat.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
@@ -14,12 +16,6 @@ export function toBridgeBrowserTarget(target: BrowserTarget): BrowserTarget {
   if (target.kind === "project") return { kind: "project" }
   if (target.kind === "url") return { kind: "url", url: target.url, source: target.source }
   return { kind: "static-file", filePath: target.filePath, source: target.source }
-}
-
-/** Empty for anything but an http or https address. */
-function normalizeHttpUrl(text: string) {
-  const url = URL.parse(text)
-  return url?.protocol === "http:" || url?.protocol === "https:" ? url.href : ""
 }
 
 export class BrowserOpenTracker {

@@ -79,7 +79,10 @@ export class PromptQueue {
     this.#all = this.#all.map((queued) => (sessionRefsEqual(queued.session, draft) ? { ...queued, session } : queued))
   }
 
-  dropDrafts() {
+  /** Removes and answers the prompts of chats that do not exist yet. */
+  takeSessionless() {
+    const taken = this.#all.filter(({ session }) => !session.sessionID)
     this.#all = this.#all.filter(({ session }) => session.sessionID)
+    return taken
   }
 }

@@ -1,4 +1,5 @@
 // A prompt as the user composed it, and what the page makes of it before the server has.
+import { imageTitle } from "../../../bridge/attachments-title.ts"
 import type { PromptAttachment, StagedDocument } from "../../../bridge/records/chat.ts"
 import type { PresentedBlock } from "../presented-message.ts"
 
@@ -21,14 +22,9 @@ export const copyPrompt = ({ prompt, attachments, stagedDocuments }: PromptConte
 export const joinPromptText = (prompt: string, extra: string) =>
   [prompt.trimEnd(), extra.trim()].filter(Boolean).join("\n\n")
 
-function attachmentsTitle(attachments: readonly { name: string }[]) {
-  if (attachments.length > 1) return `${attachments.length} вложения`
-  return attachments[0] ? attachments[0].name || "Вложение" : ""
-}
-
 /** Empty leaves the title of a new chat to the host. */
 export const promptTitle = ({ prompt, attachments, stagedDocuments }: PromptContent) =>
-  prompt || attachmentsTitle(attachments) || (stagedDocuments[0]?.name ?? "")
+  prompt || imageTitle(attachments) || (stagedDocuments[0]?.name ?? "")
 
 export function buildPromptParts({ prompt, attachments, stagedDocuments }: PromptContent): PresentedBlock[] {
   const text: PresentedBlock[] = prompt ? [{ id: crypto.randomUUID(), type: "text", text: prompt }] : []

@@ -55,6 +55,17 @@ describe("a typed prompt is not lost", () => {
     expect(chat.prompt).toBe("Важное")
   })
 
+  test("when a new chat is started: the draft stays, and a queue without a session joins it", async () => {
+    const { desktop, chat, submit } = await openChatSession()
+    chat.reset()
+    desktop.script({ sendPrompt: () => new Promise<never>(() => {}) })
+    void submit("Первый")
+    await submit("Второй")
+    chat.prompt = "Черновик"
+    chat.reset()
+    expect([chat.prompt, chat.queuedMessages]).toEqual(["Черновик\n\nВторой", []])
+  })
+
   test("when a queued prompt is taken back for editing", async () => {
     const { chat, submit } = await openChatSession()
     await submit("Начни")
@@ -193,6 +204,16 @@ describe("waiting requests", () => {
     release()
     await answered()
     expect(chat.pendingQuestions).toMatchObject([{ id: "waiting" }])
+  })
+
+  test("a request goes when its tool call ends without an answer, while the run goes on", async () => {
+    const request = permissionRequest("p", "a", { tool: { messageID: "m", callID: "call" } })
+    const { desktop, chat, agent, submit } = await openChatSession([], { permissions: [request] })
+    await submit("Проверь")
+    await expect.poll(() => chat.pendingPermissions).toHaveLength(1)
+    desktop.host.permissions = []
+    agent.part(toolBlock("t", "execute", { callID: "call" }))
+    await expect.poll(() => chat.pendingPermissions).toEqual([])
   })
 
   test("a reply is sent once; one that is not accepted leaves the request, one that was withdrawn goes", async () => {

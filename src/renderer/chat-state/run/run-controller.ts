@@ -124,12 +124,11 @@ export class RunController {
     browser.close()
   }
 
-  /** Before a new chat is shown. */
+  /** Before a new chat is shown. The draft stays, and takes back what was queued for a chat that has no session. */
   reset() {
     const { draft, queue, browser } = this.#parts
-    draft.clear()
     this.leaveChat({ sessionID: "", running: false })
-    queue.dropDrafts()
+    for (const prompt of queue.takeSessionless()) draft.add(copyPrompt(prompt))
     browser.reset()
   }
 

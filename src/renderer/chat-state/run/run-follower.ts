@@ -42,6 +42,7 @@ export class RunFollower {
 
   handleRuntimeEvent(event: RuntimeEvent, isSubtask: boolean) {
     const { run, interactions, subtasks, browserCalls } = this.#parts
+    if (event.type === "message-part") interactions.observe(event.block)
     if (isInteractionEvent(event)) interactions.apply(event)
     else if (event.type === "error") this.#handleError(event)
     else if (isSubtask) subtasks.applyEvent(event)

@@ -150,7 +150,7 @@ export class RunStarter {
       run.pendingClientRunID = ""
       chat.bind(sessionID)
     }
-    // With a draft open, what is queued for "the draft" is that new one's.
+    // If the user has opened another new chat meanwhile, the prompts queued without a session belong to that chat.
     if (isNewChat && chat.session) queue.adoptSession(session)
     if (!chat.is(session)) return chat.reportStatus("busy", session, send.directory)
 

@@ -27,10 +27,10 @@ test("a summary builds its calls when opened, opens into their payloads, and kee
 
   await button("Прочитал 3 файла и выполнил команду").click()
   await button(/Прочитал.*b\.ts/).click()
-  await button("Выполнение команды").click()
+  await button("Выполнение команды npm test").click()
   await button(/Не удалось изменить.*d\.ts/).click()
   await view.rerender({ block: folded(...calls, call("grep")) })
-  for (const text of ["in b.ts", "npm test", "26 passed", "No such text"]) {
+  for (const text of ["in b.ts", "26 passed", "No such text"]) {
     await expect.element(page.getByText(text)).toBeVisible()
   }
   await button("Открыть в редакторе").first().click()
@@ -53,7 +53,14 @@ test("a command shimmers and counts its seconds only while its message is live",
   await expect.element(button(/Выполнение команды [1-5]\d сек/)).toBeVisible()
   expect(document.querySelector(".shimmer")).not.toBeNull()
   await view.rerender({ active: false })
-  expect([document.querySelector(".shimmer"), view.container.textContent.trim()]).toEqual([null, "Выполнение команды"])
+  await expect.element(button("Выполнение команды sleep 99")).toBeVisible()
+  expect(document.querySelector(".shimmer")).toBeNull()
+})
+
+test("one click opens the output of a command that stands alone", async () => {
+  await render(MessageBlocks, { block: bash("npm test", { output: "26 passed" }) })
+  await button("Выполнение команды npm test").click()
+  await expect.element(page.getByText("26 passed")).toBeVisible()
 })
 
 test("streaming reasoning opens, follows its text and closes, but yields to the user", async () => {

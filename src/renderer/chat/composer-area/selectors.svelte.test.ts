@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { answered, shownToasts } from "../../testing/app.ts"
-import { button, input, showArea } from "../../testing/composer-area.svelte.ts"
+import { button } from "../../testing/button.ts"
+import { input, showArea } from "../../testing/composer-area.svelte.ts"
 import { accountModel, chatProject, createDesktop, failWith, localWorkspace, workspace } from "../../testing/desktop.ts"
 
 const menu = (name: string) => page.getByRole("dialog", { name })

@@ -2,14 +2,14 @@ import "../../testing/styles.ts"
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
-import { startApp } from "../../testing/app.ts"
-import { chatInfo, createDesktop, permissionRequest, workspace } from "../../testing/desktop.ts"
+import { shownToasts, startApp } from "../../testing/app.ts"
+import { chatInfo, createDesktop, localWorkspace, permissionRequest, workspace } from "../../testing/desktop.ts"
 import ChatScreen from "./chat-screen.svelte"
 
 async function showEmptyChat() {
   const desktop = createDesktop({ chats: [chatInfo("a")] })
   const chat = await startApp(desktop, { open: "a" })
-  return { desktop, screen: await render(ChatScreen, { chat }) }
+  return { desktop, chat, screen: await render(ChatScreen, { chat }) }
 }
 
 const input = page.getByRole("textbox", { name: "Сообщение" })
@@ -23,6 +23,19 @@ test("the first prompt replaces the logo by the transcript, and the caret stays 
   await expect.element(page.getByRole("log").getByText("Привет")).toBeVisible()
   await expect.element(logo).not.toBeInTheDocument()
   await expect.element(input).toHaveFocus()
+})
+
+test("a new chat keeps the draft; only its documents stay behind in their project", async () => {
+  const { chat } = await showEmptyChat()
+  await input.fill("Черновик")
+  chat.stagedDocuments = [{ name: "plan.pdf", path: "documents/plan.pdf" }]
+  chat.newChat()
+  await expect.element(page.getByRole("button", { name: "Убрать plan.pdf" })).toBeVisible()
+
+  await chat.selectProject(localWorkspace("/blog"))
+  await expect.poll(shownToasts).toEqual(["Документы остались в прежнем проекте. Прикрепите их заново."])
+  expect(chat.stagedDocuments).toEqual([])
+  await expect.element(input).toHaveValue("Черновик")
 })
 
 test("a chat without messages shows a permission that waits", async () => {

@@ -2,20 +2,19 @@
 import type { AppController } from "../../state/app/app-controller.ts"
 import type { ProjectActions } from "./panel-props.ts"
 
+/** Wraps an operation so that its failure is shown and does not reach the caller. */
+export const reportingTo =
+  (app: AppController) =>
+  <Args extends unknown[]>(operation: (...args: Args) => void | Promise<void>) =>
+  (...args: Args) =>
+    Promise.try(operation, ...args).catch(app.showServerError)
+
 export function projectActionsOf(chat: AppController): ProjectActions {
-  const reporting =
-    <Args extends unknown[]>(operation: (...args: Args) => unknown) =>
-    async (...args: Args) => {
-      try {
-        await operation(...args)
-      } catch (error) {
-        chat.showServerError(error)
-      }
-    }
+  const reported = reportingTo(chat)
   return {
-    addProject: reporting(() => chat.addProject()),
-    pinProject: reporting(chat.pinProject),
-    unpinProject: reporting(chat.unpinProject),
-    removeProject: reporting(chat.removeProject),
+    addProject: reported(chat.addProject),
+    pinProject: reported(chat.pinProject),
+    unpinProject: reported(chat.unpinProject),
+    removeProject: reported(chat.removeProject),
   }
 }

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import { axeViolations } from "../../testing/axe.ts"
+import { button } from "../../testing/button.ts"
 import { createDesktop } from "../../testing/desktop.ts"
 import {
   accountModel,
@@ -25,7 +26,6 @@ async function show(props: ChatViewProps) {
   return { ...view, scroller: view.container.querySelector("[data-chat-scroller]") as HTMLElement }
 }
 
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 const turns = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, index) => from + index).flatMap((turn) => [
     userMessage(`u${turn}`, `Вопрос ${turn}.`),

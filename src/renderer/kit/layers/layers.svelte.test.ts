@@ -2,11 +2,11 @@ import { afterEach, describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import { axeViolations } from "../../testing/axe.ts"
+import { button } from "../../testing/button.ts"
 import { setTheme } from "../../testing/styles.ts"
 import Layers from "../testing/layers.svelte"
 import { toasts } from "../toast/toasts.svelte.ts"
 
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 const dialog = (name: string) => page.getByRole("dialog", { name })
 const menuItem = (name: string) => page.getByRole("menuitem", { name })
 const dropdown = dialog("Выпадающее меню")

@@ -77,3 +77,18 @@ test.each(["dark", "light", "system"] as const)("the first paint shows the store
   await new Promise((resolve) => document.head.appendChild(script).addEventListener("load", resolve))
   expect(look()).toEqual(applied)
 })
+
+test("a control takes a new theme in the same frame as the page", async () => {
+  const show = (selection: "dark" | "light") => {
+    themeStore.set(selection)
+    applyTheme()
+    return new Promise(requestAnimationFrame)
+  }
+  await show("light")
+  const control = document.body.appendChild(document.createElement("div"))
+  control.style.cssText = "color: light-dark(black, white); transition: color 1000s"
+  expect(getComputedStyle(control).color).toBe("rgb(0, 0, 0)")
+  await show("dark")
+  expect(getComputedStyle(control).color).toBe("rgb(255, 255, 255)")
+  control.remove()
+})

@@ -34,10 +34,17 @@ class ThemeStore {
 
 export const themeStore = new ThemeStore()
 
+/** Controls ease their colours for the pointer's sake, so they would wear the old theme a moment longer than the rest. */
+function finishTransitions(): void {
+  for (const animation of document.getAnimations()) if (animation instanceof CSSTransition) animation.finish()
+}
+
 export function applyTheme(): void {
   if (typeof document === "undefined") return
   const root = document.documentElement
-  root.classList.toggle("dark", themeStore.resolved === "dark")
+  const dark = themeStore.resolved === "dark"
+  if (root.classList.contains("dark") !== dark) requestAnimationFrame(finishTransitions)
+  root.classList.toggle("dark", dark)
   root.style.colorScheme = themeStore.resolved
 }
 

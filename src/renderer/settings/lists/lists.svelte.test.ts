@@ -7,13 +7,13 @@ import { builtInModes } from "../../chat/composer/modes/built-in-modes.ts"
 import { answered, shownToasts } from "../../testing/app.ts"
 import { scriptDesktop } from "../../testing/scripted-desktop.ts"
 import "../../testing/styles.ts"
+import { button } from "../../testing/button.ts"
 import McpSection from "../mcp/mcp-section.svelte"
 import ModesSection from "../modes/modes-section.svelte"
 import RulesSection from "../rules/rules-section.svelte"
 import SkillsSection from "../skills/skills-section.svelte"
 
 const workspace = { kind: "local", directory: "/project" } as const
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = (name: string) => page.getByRole("textbox", { name, exact: true })
 const tab = (name: string) => page.getByRole("tab", { name })
 const refuse = (message: string) => () => Promise.reject(new Error(message))

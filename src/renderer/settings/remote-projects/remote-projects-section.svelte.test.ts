@@ -3,6 +3,7 @@ import { expect, it, vi } from "vitest"
 import { page } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
+import { button } from "../../testing/button.ts"
 import { scriptDesktop } from "../../testing/scripted-desktop.ts"
 import RemoteProjectsSection from "./remote-projects-section.svelte"
 
@@ -10,7 +11,6 @@ const stored = (workspaceID: string, remotePath: string): SshWorkspaceView => ({
   ...{ workspaceID, remotePath, directory: remotePath },
   ...{ host: "stand", port: 22, username: "anna", authentication: "key", useAgent: true },
 })
-const button = (name: string) => page.getByRole("button", { name, exact: true })
 
 it("offers to show a hidden project, and keeps the rows when a removal fails", async () => {
   scriptDesktop({

@@ -2,8 +2,9 @@ import { describe, expect, it } from "vitest"
 import { type Locator, page, userEvent } from "vitest/browser"
 import { shownToasts } from "../../testing/app.ts"
 import { axeViolations } from "../../testing/axe.ts"
+import { button } from "../../testing/button.ts"
 import { chatInfo, chatProject, failWith, userMessage } from "../../testing/desktop.ts"
-import { button, chatRow, openWindow, sidebar } from "../../testing/window.ts"
+import { chatRow, openWindow, sidebar } from "../../testing/window.ts"
 
 const chats = (...ids: string[]) => ({ chats: ids.map((id) => chatInfo(id)) })
 const expectCurrent = (title: string) => expect.element(chatRow(title)).toHaveAttribute("aria-current", "page")

@@ -1,14 +1,12 @@
 // What the user can do with projects and chats from the sidebar. Each operation reports its own failure.
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
+import { reportingTo } from "../../chat/screen/project-actions.ts"
 import type { AppController } from "../../state/app/app-controller.ts"
 
 export type SidebarActions = ReturnType<typeof sidebarActions>
 
 export function sidebarActions(app: AppController, openChat: (chat: SessionRef) => void) {
-  const reported =
-    <Arguments extends unknown[]>(operation: (...args: Arguments) => unknown) =>
-    (...args: Arguments) =>
-      void Promise.try(operation, ...args).catch(app.showServerError)
+  const reported = reportingTo(app)
 
   return {
     openChat,

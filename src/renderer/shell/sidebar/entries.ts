@@ -27,7 +27,7 @@ export function groupSidebarEntries(
     groups.set(key, { ...project, key, chats: [] })
   }
 
-  // Only those whose project is not listed: the others stay with their project.
+  // Only the pinned chats whose project is not listed: the others stay with their project.
   const pinnedChats: ChatEntry[] = []
   for (const chat of chats.toSorted((left, right) => right.activityAt - left.activityAt)) {
     const key = chatKey(chat)

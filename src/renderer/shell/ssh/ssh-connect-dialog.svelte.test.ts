@@ -3,10 +3,9 @@ import { expect, it, vi } from "vitest"
 import { page } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { SshBrowseResult } from "../../../bridge/records/ssh.ts"
+import { button } from "../../testing/button.ts"
 import { scriptDesktop } from "../../testing/scripted-desktop.ts"
 import SshConnectDialog from "./ssh-connect-dialog.svelte"
-
-const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true })
 
 it("fills in a profile, insists on a password, and follows the progress of its own call only", async () => {
   const listing = Promise.withResolvers<SshBrowseResult>()

@@ -3,7 +3,7 @@ import type { GitBranchState, GitWorktree } from "../../../../bridge/records/git
 import { sameWorkspace, type WorkspaceTarget } from "../../../../bridge/records/workspace.ts"
 import type { MenuItem } from "../../../kit/menu/entries.ts"
 import { russianPlural } from "../../../kit/text/russian-plural.ts"
-import { desktopApi } from "../../../state/desktop-api.ts"
+import { listGitBranches, listGitWorktrees } from "../../../state/git-lists.ts"
 
 export interface WorktreeBranches {
   state: GitBranchState
@@ -20,17 +20,14 @@ const orNothing = <Value>(answer: Promise<Value>) => answer.catch(() => undefine
 
 /** Answers nothing for a folder that is no repository. */
 export async function loadWorktreeBranches(workspace: WorkspaceTarget): Promise<WorktreeBranches | undefined> {
-  const [state, list] = await Promise.all([
-    desktopApi.listGitBranches(workspace),
-    orNothing(desktopApi.listGitWorktrees(workspace)),
-  ])
+  const [state, list] = await Promise.all([listGitBranches(workspace), orNothing(listGitWorktrees(workspace))])
   if (!state) return undefined
   if (!list) return { state, worktrees: [] }
 
   const branchOf = async (worktree: GitWorktree) => {
     if (worktree.branch) return worktree.branch
     if (sameWorkspace(worktree.workspace, list.currentWorkspace ?? workspace)) return state.current
-    return (await orNothing(desktopApi.listGitBranches(worktree.workspace)))?.current
+    return (await orNothing(listGitBranches(worktree.workspace)))?.current
   }
   const worktrees = await Promise.all(
     [list.primary, ...list.worktrees].map(async (worktree) => ({ ...worktree, branch: await branchOf(worktree) })),

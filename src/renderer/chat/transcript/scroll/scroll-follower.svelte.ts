@@ -46,7 +46,7 @@ export class ChatScrollFollower {
     if (this.messageList?.scrollTop) this.#state = { ...this.#state, stuck: false }
   }
 
-  /** For the scrolling element. */
+  /** Attached to the scrolling element, to tell the user's scrolling from our own. */
   userScrollIntent: Attachment<HTMLElement> = (list) => {
     this.messageList = list
     const passive = { passive: true }

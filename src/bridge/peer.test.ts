@@ -28,6 +28,8 @@ function connected() {
 test.each<[string, unknown[]]>([
   ["no argument", []],
   ["absent beside null", [undefined, null, { a: undefined, b: null }]],
+  ["plain data", [{ list: [1, null, true], text: "я\n", empty: {} }]],
+  ["absent deep inside plain data", [{ list: [{ a: 1, b: undefined }] }]],
   ["bytes", [new Uint8Array([0, 255])]],
   ["numbers", [Number.NaN, -1.5, 0.1, 1_766_750_000_123, 2 ** 60]],
   ["a byte order mark", ["\uFEFFа", `\uFEFF${"я".repeat(500)}`]],
@@ -35,9 +37,12 @@ test.each<[string, unknown[]]>([
   expect(await connected().call("echo", ...args)).toStrictEqual(args)
 })
 
-test("a record keeps the order of its keys, and a key named __proto__ stays a key", async () => {
+test.each([
+  ["JSON", null],
+  ["CBOR", undefined],
+])("in %s a record keeps the order of its keys, and a key named __proto__ stays a key", async (_, beside) => {
   const text = '{"zz":1,"a":2,"__proto__":{"b":3}}'
-  expect(JSON.stringify(await connected().call("echo", JSON.parse(text)))).toBe(`[${text}]`)
+  expect(JSON.stringify(await connected().call("echo", JSON.parse(text), beside))).toBe(`[${text},null]`)
 })
 
 test("a failure arrives with exactly its message, and what cannot be sent fails only its own call", async () => {

@@ -1,9 +1,6 @@
-/**
- * One end of the socket between page and host: calls with answers, and notices without. Frames are CBOR, which
- * carries bytes as bytes and keeps `undefined` apart from `null`.
- */
+/** One end of the socket between page and host: calls with answers, and notices without. */
 
-import { decode, encode } from "cborg"
+import { decodeFrame, encodeFrame } from "./frame-codec.ts"
 
 type Calls<Table> = Record<keyof Table, (...args: never[]) => unknown>
 
@@ -44,8 +41,6 @@ export interface PeerOptions<Own extends Calls<Own>> {
 }
 
 const CLOSED = "Нет связи с приложением"
-// Without a sorter the keys of a record keep their order.
-const ENCODING = { mapSorter: undefined } as unknown as Parameters<typeof encode>[1]
 
 export function createPeer<Own extends Calls<Own>, Other extends Calls<Other>>(options: PeerOptions<Own>): Peer<Other> {
   const waiting = new Map<number, PromiseWithResolvers<never>>()
@@ -53,7 +48,7 @@ export function createPeer<Own extends Calls<Own>, Other extends Calls<Other>>(o
   let closed = false
 
   const send = (frame: Frame) => {
-    if (!closed) options.send(encode(frame, ENCODING))
+    if (!closed) options.send(encodeFrame(frame))
   }
 
   const run = async (name: string, args: unknown[]) => {
@@ -90,7 +85,7 @@ export function createPeer<Own extends Calls<Own>, Other extends Calls<Other>>(o
     },
     notify: (name, ...args) => send(["notice", name, args]),
     receive(bytes) {
-      const frame = decode(bytes) as Frame
+      const frame = decodeFrame(bytes) as Frame
       if (frame[0] === "call") void answer(frame[1], frame[2], frame[3])
       else if (frame[0] === "notice") run(frame[1], frame[2]).catch(options.onNoticeFailed)
       else if (frame[0] === "answer") take(frame[1])?.resolve(frame[2] as never)

@@ -8,10 +8,8 @@ import type { EmbeddedViewOptions, ShellInfo } from "./shell-wire.ts"
 export type { EmbeddedViewOptions, ShellInfo, ShellMode } from "./shell-wire.ts"
 
 export interface VeltoShell {
-  /** The shell's first message, or its latest replacement. */
+  /** The shell's first message. */
   info(): Promise<ShellInfo>
-  /** The host has replaced the first message: its website address is now known. */
-  onInfoChanged(listener: (info: ShellInfo) => void): () => void
   /** An http or https picture as a `data:` address; nothing when it cannot be had. Never fails. */
   fetchPicture(url: string): Promise<string | undefined>
   /** Tells the host that the terminal widget has taken that many more characters. */

@@ -64,7 +64,6 @@ export interface HostCalls {
 export interface PageCalls {
   /** The first message. The ticket admits this page's next load. */
   welcome(info: ShellInfo, ticket: string): void
-  infoChanged(info: ShellInfo): void
   push(channel: string, ...payload: unknown[]): void
   hasFocus(): boolean
   notify(id: number, options: { title: string; body: string; silent?: boolean }): void

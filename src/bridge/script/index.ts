@@ -27,7 +27,6 @@ function allowMarkup() {
 
 function start() {
   const pushes = createEmitter<Record<string, unknown[]>>()
-  const changes = createEmitter<{ info: [ShellInfo] }>()
   const welcomed = Promise.withResolvers<ShellInfo>()
   const views = createViews(() => host)
   const openWindow = window.open.bind(window)
@@ -44,10 +43,6 @@ function start() {
         cancelBrowserShortcuts()
         installTextEditingContextMenu()
         if (first.developerTools) catchShortcut(isDevToolsShortcut, () => host.notify("devToolsShortcut"))
-      },
-      infoChanged(next) {
-        info = next
-        changes.emit("info", next)
       },
       push: pushes.emit,
       hasFocus: () => document.hasFocus(),
@@ -66,8 +61,7 @@ function start() {
   )
 
   const shell: VeltoShell = {
-    info: async () => info ?? welcomed.promise,
-    onInfoChanged: (listener) => changes.on("info", listener),
+    info: () => welcomed.promise,
     // A missing picture is all that a lost connection means to the caller.
     fetchPicture: (url) => host.call("fetchPicture", url).catch(() => undefined),
     acknowledgeTerminalOutput: (id, characters) => host.notify("acknowledgeTerminalOutput", id, characters),

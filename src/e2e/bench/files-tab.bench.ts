@@ -47,7 +47,7 @@ const compare = (what: string, times: Record<keyof typeof SIZES, number[]>): Fig
 })
 
 export const bench: Bench = async () => {
-  const it = await startSignedIn()
+  const it = await startSignedIn({ watchNetwork: false })
   try {
     for (const [folder, size] of Object.entries(SIZES)) {
       const names = Array.from({ length: size }, (_, index) => `${folder}/file-${index}.ts`)

@@ -117,7 +117,7 @@ async function longHistory(it: SignedInApp, panel: Panel) {
 }
 
 export const bench: Bench = async () => {
-  const it = await startSignedIn({ files: files(1000, "before\n") })
+  const it = await startSignedIn({ files: files(1000, "before\n"), watchNetwork: false })
   try {
     it.project.write(files(10, "after\n"))
     await openProject(it)

@@ -8,15 +8,9 @@ import { hasAppWindow, NO_APP_WINDOW } from "../testing/app.ts"
 import { hasKeyStore, startKeyStore } from "../testing/key-store.ts"
 import { startSignedIn } from "../testing/signed-in.ts"
 import { addProject } from "../testing/window.ts"
-import { pageWith, REPORT_TIME, startWithHost } from "./timed-start.ts"
+import { pageWith, REPORT_COMPOSER, REPORT_TIME, startWithHost } from "./timed-start.ts"
 
 const STARTS = 7
-
-const reportComposer = `new MutationObserver((_, observer) => {
-  if (!document.querySelector("[data-chat-composer] textarea:enabled")) return
-  observer.disconnect()
-  setTimeout(() => ${REPORT_TIME})
-}).observe(document, { subtree: true, childList: true, attributes: true })`
 
 export const bench: Bench = async () => {
   if (!hasAppWindow) return NO_APP_WINDOW
@@ -28,7 +22,7 @@ export const bench: Bench = async () => {
     await app.host.stop()
 
     const built = await ensureBuilt()
-    const watchedPage = pageWith(reportComposer)
+    const watchedPage = pageWith(REPORT_COMPOSER)
     cpSync(built.page, watchedPage, { recursive: true })
     appendFileSync(join(watchedPage, "index.html"), `<script src="/page.js"></script>`)
     const launch = (page: string) =>

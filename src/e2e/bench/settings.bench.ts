@@ -18,7 +18,7 @@ declare const drawn: (selector: string) => Promise<number>
 declare const chatDrawn: Promise<number>
 
 export const bench: Bench = async () => {
-  const it = await startSignedIn()
+  const it = await startSignedIn({ watchNetwork: false })
   try {
     const { page, composer } = await openProject(it)
     await page.addInitScript(DRAWN)

@@ -7,6 +7,13 @@ import type { Machine } from "../testing/host.ts"
 /** For a script of the page. */
 export const REPORT_TIME = `open("https://time.test/" + Date.now())`
 
+/** Reports when the composer takes keys. */
+export const REPORT_COMPOSER = `new MutationObserver((_, observer) => {
+  if (!document.querySelector("[data-chat-composer] textarea:enabled")) return
+  observer.disconnect()
+  setTimeout(() => ${REPORT_TIME})
+}).observe(document, { subtree: true, childList: true, attributes: true })`
+
 /** An empty page whose only script is `script`. */
 export function pageWith(script: string) {
   const root = mkdtempSync(join(tmpdir(), "page-"))

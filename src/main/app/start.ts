@@ -1,11 +1,13 @@
 /** The host's start-up, in order: profile, single instance, log, then the window and the services side by side. */
 
 import { mkdirSync } from "node:fs"
+import { setImmediate as nextTurn } from "node:timers/promises"
 import { initializeCrashReporter } from "../diagnostics/crash-reporter.ts"
-import { createDiagnostics } from "../diagnostics/log.ts"
+import { createDiagnostics, echoProblems } from "../diagnostics/log.ts"
 import type { Shell } from "../shell/contract.ts"
 import { createShell } from "../shell/create-shell.ts"
 import { sayFailure } from "../shell/terminal.ts"
+import { developmentRendererUrl } from "../shell/url-rules.ts"
 import { builtFiles } from "../util/built-files.ts"
 import { identifyApp } from "./identity.ts"
 import { wireWindowRecovery } from "./window-recovery.ts"
@@ -16,6 +18,8 @@ const SIGNAL_ECHO_MS = 500
 export async function startApp() {
   const files = builtFiles()
   const identity = identifyApp(files.root)
+  // An installed app gives the bridge to its own page only, whatever a developer's environment names.
+  if (identity.isPackaged) delete process.env.RADAD_RENDERER_URL
   mkdirSync(identity.paths.userData, { recursive: true, mode: 0o700 })
   initializeCrashReporter(identity.paths.userData)
 
@@ -25,7 +29,7 @@ export async function startApp() {
   if (!(await app.takeLock(bringForward))) return app.quit()
   quitOnSignals(shell)
 
-  const diagnostics = createDiagnostics()
+  const diagnostics = developmentRendererUrl() ? createDiagnostics() : createDiagnostics(echoProblems)
   app.onBeforeQuit(diagnostics.stopDiagnostics)
   await diagnostics.startDiagnostics(app.paths.logs)
 
@@ -33,7 +37,10 @@ export async function startApp() {
   window.on("palette-shortcut", (page) => page.push("app:command-palette"))
   // Also on macOS: the host has no dock icon by which a window could be asked for again.
   window.on("closed", app.quit)
-  const serving = import("./serve-pages.ts").then(({ servePages }) => servePages(shell, diagnostics))
+  // Loading the services blocks the thread, so `window.open` gets this turn to spawn the browser.
+  const serving = nextTurn()
+    .then(() => import("./serve-pages.ts"))
+    .then(({ servePages }) => servePages(shell, diagnostics))
   const [services] = await Promise.all([serving, window.open(serving)])
   if (window.isOpen) services.start()
 }

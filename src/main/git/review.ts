@@ -35,9 +35,9 @@ const reviewFile = (entry: GitStatusEntry, section: GitSection, counts = NO_LINE
 })
 
 export async function listGitReview(repository: Repository): Promise<GitReview> {
-  const entries = await readStatus(repository)
+  const status = readStatus(repository)
   const filesOf = async (section: GitSection) => {
-    const counts = await gitReviewNumstats(repository, section)
+    const [entries, counts] = await Promise.all([status, gitReviewNumstats(repository, section)])
     return entries
       .filter((entry) => gitPreviewAvailable(entry, section))
       .map((entry) => reviewFile(entry, section, counts.get(entry.path)))

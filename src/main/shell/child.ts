@@ -10,7 +10,8 @@ export const nodeChildren: ShellChildren = {
     const child = fork(script, {
       cwd,
       env,
-      execArgv: [],
+      // Left alone, the young generation grows by some 60 MiB during a chat, and may stay so while the child is idle.
+      execArgv: ["--max-semi-space-size=8"],
       serialization: "advanced",
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     })

@@ -48,8 +48,6 @@ export interface ShellApp {
   quit(): void
   /** Quits, then starts the app again. */
   relaunch(): void
-  /** Replaces the website address that pages are told, also for pages that are already open. */
-  setWebsiteUrl(url: string): void
 }
 
 export interface WindowEvents {

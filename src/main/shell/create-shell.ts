@@ -25,7 +25,7 @@ export function createShell({ sessionData, files, ...identity }: ShellOptions): 
   const { platform, env } = process
   const { userData, home, root } = identity.paths
   const ended = new AbortController()
-  let websiteUrl = env.ZODEZIDEZ_WEBSITE_URL || env.ZODEZIDEZ_GATEWAY_URL
+  const websiteUrl = env.ZODEZIDEZ_WEBSITE_URL || env.ZODEZIDEZ_GATEWAY_URL
   let releaseLock = () => {}
 
   const info = (): ShellInfo => ({
@@ -54,7 +54,7 @@ export function createShell({ sessionData, files, ...identity }: ShellOptions): 
     profile: sessionData,
     pageRoot: files.page,
     bridgeScript: files.bridgeScript,
-    onSocket: (socket, origin, nextTicket) => pages.add(socket, origin, info(), nextTicket),
+    onSocket: (admitted) => pages.add(admitted, info()),
     // A page does not count the focus as its own while one of its views has it.
     askFocus: () => [...pages.all().map((page) => page.remote.call("hasFocus")), ...views.askFocus()],
   })
@@ -94,10 +94,6 @@ export function createShell({ sessionData, files, ...identity }: ShellOptions): 
         if ("release" in lock) releaseLock = lock.release
         else say(lock.reply || `${identity.name} is already running`)
         return "release" in lock
-      },
-      setWebsiteUrl(url) {
-        websiteUrl = url
-        for (const page of pages.all()) page.remote.notify("infoChanged", info())
       },
     },
     window: window.controls,

@@ -38,7 +38,7 @@ function knock(address: string) {
 
 /** `onKnock` answers a text for the later instance to print. */
 export async function takeInstanceLock(address: string, onKnock: () => string): Promise<LockResult> {
-  // One that knocks and leaves without listening has lost nothing.
+  // A socket fails only when the later instance leaves before it has read the answer.
   const server = createServer((socket) => socket.on("error", () => {}).end(onKnock()))
   for (let attempt = 1; ; attempt++) {
     try {

@@ -78,7 +78,7 @@ export function createSecrets(openEntry: () => Promise<KeyStoreEntry>): ShellSec
         const key = await theKey()
         if (!key) return void inMemory.set(file, text)
         const old = await unlessMissing(readFile(file))
-        // Its key may come back, with a restored key store.
+        // A file that can't be decrypted is kept aside: its key may come back with a restored key store.
         if (old && decrypt(key, old) === undefined) await rename(file, `${file}.unreadable-${Date.now()}`)
         await mkdir(dirname(file), { recursive: true, mode: 0o700 })
         await writeAtomic(file, encrypt(key, text), { mode: 0o600 })

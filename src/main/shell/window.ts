@@ -102,9 +102,9 @@ export function createMainWindow(needs: WindowNeeds) {
       preferredPort: memory.values.tabPort,
       ready,
       isTrusted: (value) => isTrustedRendererUrl(value, origin),
-      onSocket(...admitted) {
+      onSocket(admitted) {
         firstPage.resolve()
-        needs.onSocket(...admitted)
+        needs.onSocket(admitted)
       },
     })
     running = { server, memory }

@@ -55,7 +55,7 @@ function closeStrayWindows({ browser, targetId: own }: OpenedPage) {
   const closeIfStray = ({ targetInfo: { type, targetId, url } }: Protocol.Target.TargetCreatedEvent) => {
     // A target without an address yet may still become the developer tools.
     if (type !== "page" || targetId === own || url === "" || url.startsWith("devtools:")) return
-    // It may have closed by itself.
+    // The target may have closed by itself.
     browser.send("Target.closeTarget", { targetId }).catch(() => {})
   }
   browser.on("Target.targetCreated", closeIfStray)

@@ -18,7 +18,7 @@ const FEATURES = [
   "clipboard-read",
   "clipboard-write",
   "autoplay",
-  // Without it, sounds and recording hang.
+  // Without this permission, sounds and recording hang.
   "media-playback-while-not-visible",
 ]
 

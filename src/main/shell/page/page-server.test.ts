@@ -20,7 +20,7 @@ beforeAll(async () => {
     files: { root, bridgeScript: join(folder, "beside.js"), manifest: "{}" },
     ready: Promise.resolve(),
     isTrusted: (origin) => origin === OWN,
-    onSocket: (_socket, _origin, next) => nextTickets.push(next),
+    onSocket: ({ nextTicket }) => nextTickets.push(nextTicket),
   })
 })
 afterAll(() => server.close())

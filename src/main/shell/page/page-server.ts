@@ -5,14 +5,25 @@
 
 import { randomBytes } from "node:crypto"
 import { once } from "node:events"
-import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
+import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { SOCKET_PATH } from "../../../bridge/shell-wire.ts"
 import { type PageFiles, serveFile } from "./serve-files.ts"
 
+// An import of `node:http` also loads Node's whole fetch client, and the browser's start would wait for that.
+const { createServer } = process.getBuiltinModule("node:http")
+
 // Above the largest file that the page may import, 500 MiB.
 const MAX_FRAME_BYTES = 1024 ** 3
+
+export interface Admitted {
+  socket: WebSocket
+  origin: string
+  /** Admits the page again after a reload. */
+  nextTicket: string
+  send(bytes: Uint8Array): void
+}
 
 export interface PageServerOptions {
   files: PageFiles
@@ -21,8 +32,7 @@ export interface PageServerOptions {
   /** Sockets wait for it. */
   ready: Promise<unknown>
   isTrusted(origin: string): boolean
-  /** `nextTicket` admits the page again after a reload. */
-  onSocket(socket: WebSocket, origin: string, nextTicket: string): void
+  onSocket(admitted: Admitted): void
 }
 
 export interface PageServer {
@@ -30,6 +40,15 @@ export interface PageServer {
   /** The address with a new ticket in its fragment. It must never appear on a command line. */
   ticketed(url: string): string
   close(): void
+}
+
+/** The messages of one turn leave in one write: the run events of a frame come by the dozen. */
+const sendingByTurns = (socket: WebSocket, connection: Duplex) => (bytes: Uint8Array) => {
+  if (!connection.writableCorked) {
+    connection.cork()
+    process.nextTick(() => connection.uncork())
+  }
+  socket.send(bytes)
 }
 
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
@@ -46,7 +65,8 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     const { origin = "", "sec-websocket-protocol": ticket = "" } = request.headers
     if (request.url !== SOCKET_PATH || !options.isTrusted(origin) || !tickets.delete(ticket))
       return connection.destroy()
-    const admit = (socket: WebSocket) => options.onSocket(socket, origin, issueTicket())
+    const admit = (socket: WebSocket) =>
+      options.onSocket({ socket, origin, nextTicket: issueTicket(), send: sendingByTurns(socket, connection) })
     const drop = () => connection.destroy()
     connection.on("error", drop)
     options.ready.then(() => sockets.handleUpgrade(request, connection, head, admit), drop)

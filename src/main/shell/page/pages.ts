@@ -1,11 +1,11 @@
 /** The pages that are connected: one for each socket that the page server has admitted. */
 
-import type { WebSocket } from "ws"
 import { createEmitter } from "../../../bridge/emitter.ts"
 import { type Answering, createPeer, type Remote } from "../../../bridge/peer.ts"
 import type { HostCalls, PageCalls, ShellInfo } from "../../../bridge/shell-wire.ts"
 import type { NotificationOptions, RequestHandler, ShellPage, ShellPages } from "../contract.ts"
 import { sayFailure } from "../terminal.ts"
+import type { Admitted } from "./page-server.ts"
 
 /** A page as the shell's own parts see it. */
 export interface ConnectedPage extends ShellPage {
@@ -20,7 +20,7 @@ export interface Pages extends ShellPages {
   all(): ConnectedPage[]
   /** Nothing once the page is destroyed. */
   connected(page: ShellPage): ConnectedPage | undefined
-  add(socket: WebSocket, origin: string, info: ShellInfo, nextTicket: string): void
+  add(admitted: Admitted, info: ShellInfo): void
 }
 
 export function createPages(callsOf: (page: ConnectedPage) => ShellCalls): Pages {
@@ -32,17 +32,17 @@ export function createPages(callsOf: (page: ConnectedPage) => ShellCalls): Pages
     all: () => [...pages.values()],
     connected: (page) => pages.get(page.id),
     onPage: (listener) => events.on("page", listener),
-    add(socket, origin, info, nextTicket) {
-      const page = connectPage(++lastID, socket, origin, callsOf)
+    add(admitted, info) {
+      const page = connectPage(++lastID, admitted, callsOf)
       pages.set(page.id, page)
       page.onDestroyed(() => pages.delete(page.id))
-      page.remote.notify("welcome", info, nextTicket)
+      page.remote.notify("welcome", info, admitted.nextTicket)
       events.emit("page", page)
     },
   }
 }
 
-function connectPage(id: number, socket: WebSocket, origin: string, callsOf: (page: ConnectedPage) => ShellCalls) {
+function connectPage(id: number, { socket, origin, send }: Admitted, callsOf: (page: ConnectedPage) => ShellCalls) {
   const events = createEmitter<{ destroyed: []; acknowledged: [string, number] }>()
   const notificationClicks = new Map<number, () => void>()
   let lastNotificationID = 0
@@ -76,7 +76,7 @@ function connectPage(id: number, socket: WebSocket, origin: string, callsOf: (pa
   }
 
   const peer = createPeer<HostCalls, PageCalls>({
-    send: (bytes) => socket.send(bytes),
+    send,
     onNoticeFailed: (error) => sayFailure("A message of the page failed", error),
     handlers: {
       ...callsOf(page),

@@ -21,6 +21,7 @@ export interface FileSite {
   siteUrl: string
 }
 
+// Not `contains` of core: its module would load the full table of content types before the window opens.
 function isInside(folder: string, file: string) {
   const way = relative(folder, file)
   return !isAbsolute(way) && way.split(sep)[0] !== ".."

@@ -86,6 +86,11 @@ describe("options", () => {
     expect(prepareOptions(model, "x")).toEqual({ name: "p", a: 1, b: 2, timeout: 9, baseURL: "http://api", fetch })
   })
 
+  it("have the model's headers, under those of the body", () => {
+    const model = sdkModel("p/m", "x", { headers: { a: "model", b: "model" }, body: { headers: { b: "body" } } })
+    expect(prepareOptions(model, "x").headers).toEqual({ a: "model", b: "body" })
+  })
+
   it.each([
     ["@ai-sdk/openai", undefined, { type: "reasoning" }],
     ["@ai-sdk/azure", true, { id: "1", type: "reasoning" }],

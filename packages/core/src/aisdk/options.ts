@@ -22,6 +22,8 @@ const withoutItemIDs =
 export const prepareOptions = ({ providerID, api, request }: Model.Info, name: string): Options => {
   const { settings, url } = api.type === "aisdk" ? api : { settings: undefined, url: undefined }
   const given: Options = { name: providerID, ...settings, ...request.body, ...(url && { baseURL: url }) }
+  // The SDK packages take headers as an option only; one that is given by that name has the last word.
+  if (Object.keys(request.headers).length > 0) given.headers = { ...request.headers, ...given.headers }
   const { fetch, chunkTimeout, ...options } = given
   const send = withLimits({ timeout: options.timeout, chunkTimeout }, typeof fetch === "function" ? fetch : undefined)
   return { ...options, fetch: responsesPackages.has(name) ? withoutItemIDs(send) : send }

@@ -166,6 +166,11 @@ describe("over a WebSocket", () => {
     expect((await collect(requestOn(socketRoute, url))).error?.reason).toMatchObject({ _tag: "Transport", message })
   })
 
+  test("a failure's address holds no secret", async () => {
+    const { error } = await collect(requestOn(socketRoute.with({ endpoint: { query: { key: "hunter2" } } }), "ftp://a"))
+    expect(error?.reason).toMatchObject({ url: "ftp://a/responses?key=%3Credacted%3E" })
+  })
+
   test("without an executor the request is prepared, and its stream fails", async () => {
     expect((await run(LLMClient.prepare(request))).metadata).toEqual({ transport: "websocket-json" })
     const failing = Effect.provide(LLM.generate(request), Layer.provide(LLMClient.layer, RequestExecutor.defaultLayer))

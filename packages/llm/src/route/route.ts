@@ -1,6 +1,7 @@
 // A route is all it takes to call one provider with one protocol: where to, with which credentials, over which
 // transport, with which defaults. Every model points to its route.
 import { Cause, type Effect, Result, Schema, Stream } from "effect"
+import * as SchemaJITCompiler from "effect/schema/SchemaJITCompiler"
 import { encodeJson, eventError } from "../protocols/shared.ts"
 import { LLMError } from "../schema/errors.ts"
 import type { LLMEvent } from "../schema/events.ts"
@@ -131,6 +132,8 @@ const asLLMError = (cause: Cause.Cause<LLMError>, label: string) => {
 
 export const make = <Body, Event, State>(input: Input<Body, Event, State>): Route<Body> => {
   const { protocol, headers } = input
+  // These check every delta of an answer and every message of a history. They are compiled when first used.
+  for (const { ast } of [protocol.stream.event, protocol.body.schema]) SchemaJITCompiler.enable(ast)
 
   const build = (settings: Settings): Route<Body> => {
     const { id, endpoint, auth, transport } = settings

@@ -6,7 +6,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as Global from "@zodezidez/core/global"
 import * as Reference from "@zodezidez/core/reference"
-import { errorMessage } from "@zodezidez/core/util/error-format"
+import { toError } from "@zodezidez/core/util/error-format"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { Context, Effect, Layer } from "effect"
 import * as Auth from "../auth/index.ts"
@@ -16,6 +16,7 @@ import * as InstanceState from "../effect/instance-state.ts"
 import { fromConfig } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
+import { telemetry } from "../provider/telemetry.ts"
 import * as Skill from "../skill/index.ts"
 import * as Truncation from "../util/output-limits.ts"
 import { builtInAgents, newAgent, plansFolder } from "./built-in.ts"
@@ -139,18 +140,18 @@ const make = Effect.gen(function* () {
       const { system } = yield* plugin.trigger("experimental.chat.system.transform", { model }, given)
       const names = (yield* list()).map(({ name }) => name)
       const credentials = yield* auth.get(providerID)
-      const { experimental, username = "unknown" } = yield* config.get()
+      const tracing = yield* telemetry(yield* config.get())
       return yield* Effect.tryPromise({
         try: (signal) =>
           draft(
             {
               ...{ language, model, system, description, names },
               takesInstructions: providerID === "openai" && credentials?.type === "oauth",
-              tracedUser: experimental?.openTelemetry ? username : undefined,
+              telemetry: tracing,
             },
             signal,
           ),
-        catch: (error) => (error instanceof Error ? error : new Error(errorMessage(error))),
+        catch: toError,
       })
     }),
   })

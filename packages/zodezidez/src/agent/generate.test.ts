@@ -33,7 +33,7 @@ const run = (language: MockLanguageModelV3, input: Partial<Draft> = {}) =>
         system: ["One", "Two"],
         takesInstructions: false,
       },
-      ...{ description: "writes docs", names: ["build", "plan"], tracedUser: undefined, ...input },
+      ...{ description: "writes docs", names: ["build", "plan"], telemetry: {}, ...input },
     },
     new AbortController().signal,
   )

@@ -1,5 +1,5 @@
 // Has a model draft a new agent from a description of what it is for.
-import type { LanguageModel } from "ai"
+import type { LanguageModel, TelemetrySettings } from "ai"
 import { Schema } from "effect"
 import type { Model } from "../provider/record.ts"
 import { providerOptions } from "../provider/transform.ts"
@@ -23,8 +23,7 @@ export interface Draft {
   readonly description: string
   /** The names that are taken. */
   readonly names: ReadonlyArray<string>
-  /** Who it is for, when the call may be traced. */
-  readonly tracedUser: string | undefined
+  readonly telemetry: TelemetrySettings
 }
 
 const request = (description: string, names: ReadonlyArray<string>) =>
@@ -35,7 +34,7 @@ IMPORTANT: The following identifiers already exist and must NOT be used: ${names
 
 /** Rejects with the provider's error, or when the answer has another form. */
 export const draft = async (input: Draft, abortSignal: AbortSignal): Promise<GeneratedAgent> => {
-  const { language, model, system, takesInstructions, description, names, tracedUser } = input
+  const { language, model, system, takesInstructions, description, names, telemetry } = input
   const { Output, streamText } = await import("ai")
   const result = streamText({
     model: language,
@@ -46,9 +45,7 @@ export const draft = async (input: Draft, abortSignal: AbortSignal): Promise<Gen
     ...(takesInstructions
       ? { providerOptions: providerOptions(model, { instructions: system.join("\n"), store: false }) }
       : { system: system.map((content) => ({ role: "system" as const, content })) }),
-    ...(tracedUser !== undefined && {
-      experimental_telemetry: { isEnabled: true, metadata: { userId: tracedUser } },
-    }),
+    experimental_telemetry: telemetry,
     // The failure is the caller's: it is thrown below.
     onError: () => {},
   })

@@ -19,6 +19,11 @@ it("sends a stored key to the gateway, and models that name no other address", a
   expect(await load({ type: "oauth", refresh: "r", access: "a", expires: 0 })).toEqual({})
 })
 
+it("keeps a key below the path of the gateway's address", async () => {
+  vi.stubEnv("ZODEZIDEZ_GATEWAY_URL", "http://shared/team")
+  expect(await load({ type: "api", key: "k" })).toEqual({ baseURL: "http://shared/team/v1", apiKey: "k" })
+})
+
 it("goes nowhere with a key when the gateway has no address", async () => {
   vi.stubEnv("ZODEZIDEZ_GATEWAY_URL", undefined)
   expect((await models())[1]?.url).toBe("")

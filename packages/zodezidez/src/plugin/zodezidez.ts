@@ -1,10 +1,10 @@
 // Sign-in to the maker's own model gateway with an API key.
 import type { Model, Plugin } from "@zodezidez-ai/plugin"
 
-/** The gateway's address is a setting of the deployment. */
+/** The gateway's address is a setting of the deployment. A path in it stays, as for the model catalogue. */
 const gatewayUrl = () => {
-  const origin = process.env.ZODEZIDEZ_GATEWAY_URL
-  return origin ? new URL("/v1", origin).href : undefined
+  const address = process.env.ZODEZIDEZ_GATEWAY_URL
+  return address ? `${address.replace(/\/+$/, "")}/v1` : undefined
 }
 
 const complete = (model: Model): Model => {

@@ -104,10 +104,14 @@ export const fromModelFeedModel = (provider: ModelFeed.Provider, feed: ModelFeed
   return { ...model, variants: ProviderTransform.reasoningVariants(feed, model) ?? ProviderTransform.variants(model) }
 }
 
-/** The catalogue comes from outside: it may name a package, but no file or address to load code from. */
+/**
+ * The catalogue comes from outside: it may name a package, but no file or address to load code from. Two words with a
+ * slash between them would mean a repository.
+ */
+export const isPackageName = (name: string) => /^(?:[\w-][\w.-]*|@[\w.-]+\/[\w-][\w.-]*(?:\/[\w-]+)?)$/.test(name)
+
 const packageName = (name: string) => {
-  // Two words with a slash between them would mean a repository.
-  if (/^(?:[\w-][\w.-]*|@[\w.-]+\/[\w-][\w.-]*(?:\/[\w-]+)?)$/.test(name)) return name
+  if (isPackageName(name)) return name
   throw new Error(`not the name of a package: ${name}`)
 }
 

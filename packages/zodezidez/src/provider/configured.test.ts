@@ -32,6 +32,14 @@ it("lays the user's settings over a known provider", () => {
   expect(result.models.mine!.cost).toEqual({ input: 1, output: 2, cache: { read: 3, write: 4 } })
 })
 
+it.each([
+  ["@ai-sdk/groq", "@ai-sdk/groq"],
+  ["file:///tmp/code.js", "@ai-sdk/openai-compatible"],
+])("a new model of a provider whose catalogue entry names %s is served by %s", (npm, served) => {
+  const feed = { id: "p", name: "P", env: [], npm, models: {} }
+  expect(configuredProvider("p", { models: { own: {} } }, undefined, feed).models.own?.api.npm).toBe(served)
+})
+
 describe("a model", () => {
   it.each<{ id: string; settings: object; provider?: object; expected: object }>([
     {

@@ -5,6 +5,7 @@ import { mergeDeep } from "@zodezidez/core/util/merge"
 import type * as Configuration from "@zodezidez/core/v1/config/provider"
 import * as ModelV2 from "@zodezidez/schema/model"
 import * as ProviderV2 from "@zodezidez/schema/provider"
+import { isPackageName } from "./catalogue.ts"
 import type { Info, Modality, Model, ProviderInterleaved, ProviderModalities } from "./record.ts"
 import * as ProviderTransform from "./transform.ts"
 
@@ -44,10 +45,11 @@ const configuredModel = (
   { config, existing, feed }: Sources,
 ): Model => {
   const { capabilities } = existing ?? {}
+  const listed = feed?.npm && isPackageName(feed.npm) ? feed.npm : undefined
   const api = {
     ...existing?.api,
     id: model.id ?? existing?.api.id ?? key,
-    npm: model.provider?.npm ?? config.npm ?? existing?.api.npm ?? feed?.npm ?? "@ai-sdk/openai-compatible",
+    npm: model.provider?.npm ?? config.npm ?? existing?.api.npm ?? listed ?? "@ai-sdk/openai-compatible",
     url: model.provider?.api ?? config.api ?? existing?.api.url ?? feed?.api ?? "",
   }
   const isAlias = model.id !== undefined && model.id !== key

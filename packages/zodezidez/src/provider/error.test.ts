@@ -66,8 +66,10 @@ describe("an error in the stream", () => {
   })
 })
 
-it("reads the failure of a Copilot response", async () => {
-  const failed = { type: "response.failed", response: { error: { code: "server_error", message: "Broken" } } }
+it.each([
+  { type: "response.failed", response: { error: { code: "server_error", message: "Broken" } } },
+  { type: "error", code: "server_error", message: "Broken", sequence_number: 1 },
+])("reads the event $type of a Copilot response", async (failed) => {
   const part = (await streamed("responses", [failed])).find((part) => part.type === "error")
   expect(parseStreamError(part?.error)).toMatchObject({ isRetryable: true, message: "Broken" })
 })

@@ -95,7 +95,8 @@ export const parseStreamError = (value: unknown): ParsedError | undefined => {
   const body = typeof raw?.message === "string" ? (json(raw.message) ?? raw) : raw
   if (body?.type !== "error") return undefined
 
-  const { code, message } = errorOf(body)
+  // An error event of the Responses API may have its code and message at the top.
+  const { code, message } = isRecord(body.error) ? body.error : body
   const responseBody = JSON.stringify(body)
   const failure = (isRetryable: boolean, text: string): ParsedError => ({
     type: "api_error",

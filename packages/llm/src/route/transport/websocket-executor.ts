@@ -3,6 +3,7 @@ import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import type { Headers } from "effect/http"
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from "ws"
 import { LLMError, Transport } from "../../schema/errors.ts"
+import { redactUrl } from "../redaction.ts"
 
 type Message = string | Uint8Array
 
@@ -21,8 +22,10 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/LLM/WebSocketExecutor") {}
 
-export const failure = (url: string, method: string, kind: string, message: string) =>
-  new LLMError({ module: "WebSocketExecutor", method, reason: new Transport({ message, url, kind }) })
+export const failure = (url: string, method: string, kind: string, message: string) => {
+  const reason = new Transport({ message, url: redactUrl(URL.parse(url) ?? undefined), kind })
+  return new LLMError({ module: "WebSocketExecutor", method, reason })
+}
 
 export const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback
 

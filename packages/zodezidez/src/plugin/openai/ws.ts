@@ -1,5 +1,5 @@
 // Opens a WebSocket to the Responses API.
-import { errorMessage } from "@zodezidez/core/util/error-format"
+import { toError } from "@zodezidez/core/util/error-format"
 import type { WebSocket } from "ws"
 
 export const PROTOCOL_HEADER = "responses_websockets=2026-02-06"
@@ -40,7 +40,7 @@ export const connectResponsesWebSocket = async ({ url, headers, timeout, signal 
       reject(error)
     }
     const onOpen = () => end()
-    const onError = (error: unknown) => end(error instanceof Error ? error : new Error(errorMessage(error)))
+    const onError = (error: unknown) => end(toError(error))
     const onClose = (code: number, reason: Buffer) =>
       end(new Error(closeMessage("WebSocket closed before open", code, reason)))
     const onAbort = () => end(abortError(signal?.reason))

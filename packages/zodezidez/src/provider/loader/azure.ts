@@ -1,7 +1,7 @@
 // Azure's providers: their addresses hold the name of the user's resource.
 import * as Address from "@zodezidez/core/provider/addresses"
 import * as Azure from "@zodezidez/core/provider/azure"
-import { apiCredential, type GetModel, type Loader } from "./loader.ts"
+import { apiCredential, type GetModel, type Loader, unusable } from "./loader.ts"
 
 export const selectAzureLanguageModel: GetModel = (sdk, id, { useCompletionUrls }) =>
   Azure.selectLanguage(sdk, id, Boolean(useCompletionUrls))
@@ -9,12 +9,7 @@ export const selectAzureLanguageModel: GetModel = (sdk, id, { useCompletionUrls 
 export const azure: Loader = ({ options }, setup) => {
   const names = [options.resourceName, apiCredential(setup)?.metadata?.resourceName, setup.env.AZURE_RESOURCE_NAME]
   const resourceName = Azure.resourceName(...names)
-  if (!resourceName && !options.baseURL) {
-    const getModel = () => {
-      throw new Error(Azure.MISSING_RESOURCE)
-    }
-    return { autoload: false, getModel }
-  }
+  if (!resourceName && !options.baseURL) return unusable(Azure.MISSING_RESOURCE)
   return {
     autoload: false,
     getModel: selectAzureLanguageModel,

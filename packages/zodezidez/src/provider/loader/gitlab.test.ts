@@ -1,10 +1,14 @@
 // GitLab in the real server, with a stand-in for its package, and beside it a Cloudflare gateway that lacks its token.
+import { join } from "node:path"
 import * as NpmRegistry from "@zodezidez/core/testing/npm-registry"
 import { afterAll, expect, it, vi } from "vitest"
 import { startServer } from "../../testing/server-process.ts"
 import { environmentFor, feedProvider, user } from "../../testing/sign-in.ts"
 
-/** Its workflow asks for approval, and then says which chat it works for and what it was told. */
+/**
+ * Its workflow asks for approval, and then says which chat it works for and what it was told. Given a list of tool calls
+ * as its prompt, it runs them instead and reports their answers.
+ */
 const standIn = `
   export const isWorkflowModel = () => false
   export const discoverWorkflowModels = async ({ getHeaders }) => {
@@ -15,9 +19,17 @@ const standIn = `
   export const createGitLab = () => ({
     workflowChat: (modelId) => ({
       specificationVersion: "v3", provider: "gitlab", modelId, supportedUrls: {},
-      async doStream() {
+      async ask() {
         const { approved } = await this.approvalHandler([{ name: "deploy", args: "{}" }])
-        const delta = [modelId, this.selectedModelRef, this.sessionID, approved].join(" ")
+        return [modelId, this.selectedModelRef, this.sessionID, approved].join(" ")
+      },
+      async run(calls) {
+        const answers = await Promise.all(calls.map(([name, args], index) => this.toolExecutor(name, args, "call" + index)))
+        return JSON.stringify({ answers, preapproved: this.sessionPreapprovedTools })
+      },
+      async doStream({ prompt }) {
+        const { text } = prompt.at(-1).content[0]
+        const delta = await (text.startsWith("[") ? this.run(JSON.parse(text)) : this.ask())
         const usage = { inputTokens: { total: 1 }, outputTokens: { total: 1 } }
         return { stream: ReadableStream.from([
           { type: "text-start", id: "t" }, { type: "text-delta", id: "t", delta }, { type: "text-end", id: "t" },
@@ -69,6 +81,30 @@ it("two chats on one discovered workflow each ask for their own approval", { tim
     await call("POST", `/permission/${id}/reply`, { reply: sessionID === a.id ? "once" : "reject" })
   }
   expect(await answers).toEqual([`duo-workflow ref ${a.id} true`, `duo-workflow ref ${b.id} false`])
+})
+
+it("a workflow runs the chat's tools within the user's rules", { timeout: 60_000 }, async () => {
+  await signIn("Sonnet")
+  const { chat, directory } = user(server, { permission: { bash: "ask", edit: "deny" } })
+  const file = (name: string) => JSON.stringify({ filePath: join(directory, name), content: "" })
+  const calls = [
+    ["read", file("note.txt")],
+    ["read", file("absent.txt")],
+    ["read", "{"],
+    ["write", file("note.txt")],
+    ["constructor", "{}"],
+  ]
+  const { say } = await chat("gitlab", "duo-workflow-found")
+  const { answers, preapproved } = JSON.parse(await say(JSON.stringify(calls)))
+  expect(answers).toMatchObject([
+    { result: expect.stringContaining("A note"), title: expect.stringContaining("note.txt") },
+    { result: "", error: expect.stringContaining("absent.txt") },
+    { result: "", error: expect.stringContaining("JSON") },
+    { result: "", error: "Unknown tool: write" },
+    { result: "", error: "Unknown tool: constructor" },
+  ])
+  expect(preapproved).toContain("read")
+  expect(preapproved).not.toContain("bash")
 })
 
 it("a discovery that hangs leaves the catalogue's models", { timeout: 60_000 }, async () => {

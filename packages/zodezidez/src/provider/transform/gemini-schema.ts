@@ -1,6 +1,8 @@
 // The part of JSON Schema that Gemini models accept: one type at a node, enums of texts, and no keyword that belongs to
 // another type.
-import { hasCombiner, isNode, mapValues, type Node } from "./json-schema.ts"
+
+import { mapValues } from "@zodezidez/core/util/merge"
+import { hasCombiner, isNode, type Node } from "./json-schema.ts"
 
 /** Keywords whose value maps names to schemas. A property may be named like a keyword, so the map itself is no schema. */
 const NAMED = ["properties", "patternProperties", "$defs", "definitions", "dependentSchemas"]

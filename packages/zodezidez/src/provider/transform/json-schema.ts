@@ -5,9 +5,6 @@ export type Node = Readonly<Record<string, unknown>>
 
 export const isNode: (value: unknown) => value is Node = isPlainObject
 
-export const mapValues = (node: Node, change: (value: unknown, key: string) => unknown): Node =>
-  Object.fromEntries(Object.entries(node).map(([key, value]) => [key, change(value, key)]))
-
 const COMBINERS = ["anyOf", "oneOf", "allOf"]
 
 /** The schema says what it is through others. */

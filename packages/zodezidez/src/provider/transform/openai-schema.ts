@@ -1,5 +1,7 @@
 // The part of JSON Schema that OpenAI's models accept: few keywords, and a type at every node.
-import { hasCombiner, isNode, mapValues, type Node } from "./json-schema.ts"
+
+import { mapValues } from "@zodezidez/core/util/merge"
+import { hasCombiner, isNode, type Node } from "./json-schema.ts"
 
 const TYPES = ["string", "number", "boolean", "integer", "object", "array", "null"]
 

@@ -1,8 +1,10 @@
 // Rewrites a tool's input schema into the dialect that the model's provider accepts. The given schema stays as it is.
+
+import { mapValues } from "@zodezidez/core/util/merge"
 import type { JsonSchema } from "@zodezidez/llm/schema/ids"
 import type { Model } from "../record.ts"
 import { sanitizeGemini } from "./gemini-schema.ts"
-import { isNode, mapValues } from "./json-schema.ts"
+import { isNode } from "./json-schema.ts"
 import { sanitizeOpenAISchema } from "./openai-schema.ts"
 
 /** A model may be of several kinds, so each rewriting starts from the result of the one before. */

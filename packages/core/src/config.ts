@@ -40,7 +40,7 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/Config") {}
 
-/** The value of every document that sets a key, the one that wins last. */
+/** A key's value in every document that sets it. The value that wins comes last. */
 export const all = <K extends keyof Info>(entries: ReadonlyArray<Entry>, key: K) =>
   entries.flatMap((entry): Array<NonNullable<Info[K]>> => {
     const value = entry.type === "document" ? entry.info[key] : undefined

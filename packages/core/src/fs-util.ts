@@ -8,7 +8,8 @@ import { serviceUse } from "./effect/service-use.ts"
 import * as Glob from "./util/glob.ts"
 import * as Path from "./util/path.ts"
 
-export { contains, mimeType, normalizePath, normalizePathPattern, overlaps, resolve, windowsPath } from "./util/path.ts"
+export { mimeType } from "./util/mime-type.ts"
+export { contains, normalizePath, normalizePathPattern, overlaps, resolve, windowsPath } from "./util/path.ts"
 
 export class FileSystemError extends Schema.TaggedError<FileSystemError>()("FileSystemError", {
   method: Schema.String,

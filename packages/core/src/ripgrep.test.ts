@@ -90,6 +90,8 @@ layer(compile(Ripgrep.node), { excludeTestServices: true })((it) => {
         "Ripgrep.InvalidPatternError",
         expect.stringContaining("unclosed group"),
       ])
+      const lineBreak = yield* Effect.flip(Ripgrep.use.grep({ cwd, pattern: "a\\nb", limit }))
+      expect(lineBreak._tag).toBe("Ripgrep.InvalidPatternError")
       const glob = yield* Effect.flip(Ripgrep.use.glob({ cwd, pattern: "{a", limit }))
       expect([glob._tag, glob.message]).toEqual(["Ripgrep.Error", expect.stringContaining("error parsing glob")])
       const missing = yield* Effect.flip(Ripgrep.use.glob({ cwd: join(cwd, "none"), pattern: "*", limit }))

@@ -88,6 +88,9 @@ const toError = (cause: unknown) => {
   return new RipgrepError({ message: speaksForItself ? cause.message : "ripgrep execution failed", cause })
 }
 
+/** What ripgrep says when it has searched nothing, such as for a pattern with a line break. */
+const refusedPattern = /regex parse error|error parsing regex|is not allowed in a regex|regex exceeds size limit/i
+
 export const make = Effect.gen(function* () {
   const binary = yield* RipgrepBinary.Service
   const process = yield* AppProcess.Service
@@ -143,7 +146,7 @@ export const make = Effect.gen(function* () {
     }),
     grep: Effect.fn("Ripgrep.grep")(function* (input) {
       const found = yield* run(input, searchArguments(input), parseMatch)
-      if (found.exitCode === 2 && /regex parse error|error parsing regex/.test(found.message)) {
+      if (found.exitCode === 2 && refusedPattern.test(found.message)) {
         return yield* new InvalidPatternError({ pattern: input.pattern, message: found.message })
       }
       return yield* results(found)

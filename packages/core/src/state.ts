@@ -54,7 +54,7 @@ const CurrentBatch = Context.Reference<Batch | undefined>("@zodezidez/State/Curr
   defaultValue: () => undefined,
 })
 
-/** Whoever fills the registries can't wait for them. */
+/** True in a task that fills the registries: it must not wait for their first build. */
 const Filling = Context.Reference<boolean>("@zodezidez/State/Filling", { defaultValue: () => false })
 
 const deferOr = (reload: Reload, now: Effect.Effect<void>) =>

@@ -34,7 +34,7 @@ export const optional = <S extends Schema.Top>(schema: S) =>
 /** A text that names things of one kind: it begins with the kind's prefix. */
 export const prefixed = (prefix: string) =>
   Schema.String.check(
-    Schema.makeFilter((value: string) => value.startsWith(prefix) || `a text that begins with "${prefix}"`),
+    Schema.makeFilter((value: string) => value.startsWith(prefix) || `Expected a text that begins with "${prefix}"`),
   )
 
 /** A JSON object with any keys and values. */

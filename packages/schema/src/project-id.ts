@@ -1,3 +1,4 @@
+// The id of a project, apart from its record so that other records can name it.
 import { Schema } from "effect"
 
 const ID = Schema.String.pipe(Schema.brand("Project.ID"))

@@ -1,3 +1,4 @@
+// The two ways in which a prompt is delivered.
 import { Schema } from "effect"
 
 /**

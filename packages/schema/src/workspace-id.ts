@@ -1,3 +1,4 @@
+// The id of a workspace, apart from its record so that other records can name it.
 import { Schema } from "effect"
 import { prefixed } from "./base.ts"
 import * as Identifier from "./identifier.ts"

@@ -25,7 +25,11 @@ export async function* follow<Event>(
   for (let attempt = 0; !signal?.aborted; attempt++) {
     try {
       const { ok, status, body } = await connect(lastEventID === undefined ? {} : { "Last-Event-ID": lastEventID })
-      if (!ok || !body) throw new Error(`The server has no event stream: ${status}`)
+      if (!ok || !body) {
+        // A body that nobody reads holds on to its connection.
+        await body?.cancel()
+        throw new Error(`The server has no event stream: ${status}`)
+      }
       const received: Array<AnyEvent> = []
       const parser = makeParser((event) => received.push(event), { maxEventSize: Number.POSITIVE_INFINITY })
       for await (const text of body.pipeThrough(new TextDecoderStream())) {

@@ -52,7 +52,10 @@ export const build = (baseUrl: string, { method, path }: Target, input: Input, d
   return new Request(url(baseUrl, path, input), { method, headers, body: body ?? null, signal: input.signal ?? null })
 }
 
-/** Lets a request that only reads name the client's directory in its URL, unless the caller has put one there. */
+/**
+ * Lets a request that only reads name the client's directory in its URL, unless the caller has put one there. A header
+ * that names another directory stays a header: the server percent-decodes only that.
+ */
 export const rewrite = (request: Request, directory: string | undefined) => {
   const isRead = request.method === "GET" || request.method === "HEAD"
   if (!isRead || directory === undefined) return request

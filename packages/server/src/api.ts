@@ -1,3 +1,4 @@
+// Binds the declared location API to this server's middleware, which finds the location of a request.
 import { makeDefaultApi } from "@zodezidez/protocol/api"
 import { LocationMiddleware } from "./middleware/location.ts"
 import { SessionLocationMiddleware } from "./middleware/session-location.ts"

@@ -1,8 +1,8 @@
 // The failures of the session service as clients get them.
-import { randomUUID } from "node:crypto"
 import type * as Session from "@zodezidez/core/session"
 import * as Errors from "@zodezidez/protocol/errors"
 import { Effect } from "effect"
+import { logUnexpected } from "./unexpected.ts"
 
 interface OfSession {
   readonly sessionID: string
@@ -24,12 +24,8 @@ export const unavailable = ({ operation }: Session.OperationUnavailableError) =>
   return Effect.fail(new Errors.ServiceUnavailableError({ message, service: `session.${operation}` }))
 }
 
-/** The details go to the log, and the client gets a reference to them. */
-export const unexpected = Effect.fnUntraced(function* (line: string, details: object) {
-  const ref = `err_${randomUUID().slice(0, 8)}`
-  yield* Effect.logError(line, { ref, ...details })
-  return yield* new Errors.UnknownError({ message: "Unexpected server error. Check server logs for details.", ref })
-})
+export const unexpected = (line: string, details: object) =>
+  Effect.flatMap(logUnexpected(line, details), (answer) => Effect.fail(new Errors.UnknownError(answer)))
 
 export const found = { "Session.NotFoundError": sessionNotFound }
 

@@ -4,25 +4,30 @@
 import { mkdtempSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { type Bench, median } from "@zodezidez/core/testing/bench"
-import { startServer } from "../src/testing/server-process.ts"
+import { type Bench, median, timed } from "@zodezidez/core/testing/bench"
+import { type ServerProcess, startServer } from "../src/testing/server-process.ts"
 
-const PROJECTS = 9
+const PROJECTS = 31
 
-const firstList = async (environment: NodeJS.ProcessEnv) => {
-  const server = await startServer({ ZODEZIDEZ_DISABLE_MODELS_FETCH: "1", ...environment })
-  const times = []
-  for (let project = 0; project < PROJECTS; project++) {
-    const directory = mkdtempSync(join(tmpdir(), "project-"))
-    const begin = performance.now()
-    await server.call(directory, "/config/providers")
-    times.push(performance.now() - begin)
-  }
-  await server.stop()
-  return median(times)
+const firstList = (server: ServerProcess) => {
+  const directory = mkdtempSync(join(tmpdir(), "project-"))
+  return timed(() => server.call(directory, "/config/providers"))
 }
 
 export const bench: Bench = async () => {
-  const [bare, whole] = [await firstList({ ZODEZIDEZ_DISABLE_DEFAULT_PLUGINS: "1" }), await firstList({})]
-  return [{ what: "a project's first providers", value: whole, baseline: ["no plugins", bare], aim: { more: 20 } }]
+  const offline = { ZODEZIDEZ_DISABLE_MODELS_FETCH: "1" }
+  const bare = await startServer({ ...offline, ZODEZIDEZ_DISABLE_DEFAULT_PLUGINS: "1" })
+  const whole = await startServer(offline)
+  const times = { bare: [] as number[], whole: [] as number[] }
+  try {
+    // In turns, so that a busy moment of the machine hits both alike.
+    for (let project = 0; project < PROJECTS; project++) {
+      times.bare.push(await firstList(bare))
+      times.whole.push(await firstList(whole))
+    }
+  } finally {
+    await Promise.all([bare.stop(), whole.stop()])
+  }
+  const what = "a project's first providers"
+  return [{ what, value: median(times.whole), baseline: ["no plugins", median(times.bare)], aim: { more: 20 } }]
 }

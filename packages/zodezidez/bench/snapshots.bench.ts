@@ -11,7 +11,7 @@ import { project, type ServerProcess, startModel, startServer } from "../src/tes
 
 const FILES = 9000
 const ROUNDS = 9
-const RESTARTS = 3
+const RESTARTS = 7
 
 const nameOf = (n: number) => `packages/p${n % 30}/src/d${Math.floor(n / 30) % 30}/f${n}.ts`
 const isLocked = () => globSync("locks/*.lock/meta.json", { cwd: Global.Path.state }).length > 0

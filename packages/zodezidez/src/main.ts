@@ -2,6 +2,7 @@
 import { enableCompileCache } from "node:module"
 import { join } from "node:path"
 import { parseArgs } from "node:util"
+import { limitHeapGrowth } from "@zodezidez/core/util/heap"
 import { quickly } from "./quick-imports.ts"
 
 const fail = (message: string): never => {
@@ -27,6 +28,7 @@ enableCompileCache(join(import.meta.dirname, "../../../node_modules/.cache/compi
 const { listen } = await quickly(() => import("./server/server.ts"))
 
 const { url, stop } = await listen(options).catch((error) => fail(`The server can't start: ${error.cause ?? error}`))
+limitHeapGrowth()
 console.log(url.href)
 const { isLoopback } = await import("./util/loopback.ts")
 if (!isLoopback(options.hostname) && !process.env.ZODEZIDEZ_SERVER_PASSWORD) {

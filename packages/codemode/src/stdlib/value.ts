@@ -18,7 +18,7 @@ export type Arguments = ReadonlyArray<unknown>
 
 export type LibraryFunction = (args: Arguments, name: string) => unknown
 
-/** One that calls back is a generator. */
+/** A method that calls a function of the script is a generator. */
 export type Method<Receiver> = (receiver: Receiver, args: Arguments, name: string, run: Interpreter) => unknown
 
 // Maps, since a script picks the names and an object would answer to `constructor`.

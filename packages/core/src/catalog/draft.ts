@@ -63,7 +63,7 @@ export const draft = (value: Value): Draft => {
       update: (id, change) => {
         const { provider } = ensure(id)
         change(provider)
-        // Policies go by it.
+        // Policies go by the provider's id.
         provider.id = id
         normalize(provider)
       },

@@ -14,7 +14,7 @@ const block = /^---[ \t]*\r?\n(?:(.*?)\r?\n)?---[ \t]*(?:\r?\n|$)/s
 const read = (text: string): Document => {
   const match = block.exec(text)
   const data: unknown = match && (parseYaml(match[1] ?? "", { logLevel: "error" }) ?? {})
-  // Two rules with some text between them are no settings.
+  // Plain text between two "---" lines is no front matter.
   return match && isPlainObject(data) ? { data, content: text.slice(match[0].length) } : { data: {}, content: text }
 }
 

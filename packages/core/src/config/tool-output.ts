@@ -1,3 +1,4 @@
+// The configuration's limits on what the model is shown of a tool's output.
 import { optional, PositiveInt } from "@zodezidez/schema/base"
 import { Schema } from "effect"
 

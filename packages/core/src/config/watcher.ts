@@ -1,3 +1,4 @@
+// The configuration of the file watcher.
 import { optional } from "@zodezidez/schema/base"
 import { Schema } from "effect"
 

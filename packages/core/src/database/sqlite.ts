@@ -73,7 +73,7 @@ const createPrivate = (filename: string) => {
   try {
     closeSync(openSync(filename, "wx", 0o600))
   } catch {
-    // It exists, or the engine is about to say why it can't be created.
+    // The file exists, or the engine is about to say why it can't be created.
   }
 }
 

@@ -5,12 +5,6 @@ import * as FSUtil from "../fs-util.ts"
 import * as Location from "../location.ts"
 import { contains } from "../util/path.ts"
 
-export interface Confined {
-  /** As the client names it, made absolute. */
-  readonly path: string
-  readonly real: string
-}
-
 /** The function that confines a path. Every refusal, and every failure of the file system, is a defect. */
 export const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service

@@ -67,7 +67,7 @@ const start = Effect.gen(function* () {
   )
 })
 
-// Nobody waits for it: a location is ready before its files are watched.
+// The start runs in the background: a location is ready before its files are watched.
 const make = start.pipe(
   Effect.catchCause((cause) => Effect.logError("failed to init watcher service", cause)),
   Effect.forkScoped,

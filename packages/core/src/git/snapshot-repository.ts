@@ -76,7 +76,7 @@ export const make = (git: Git, fs: FSUtil.Interface, lock: SnapshotLock): Interf
       const sizes = (yield* run(["cat-file", "--batch-check=%(objectsize)"], objects)).stdout.toString().split("\n")
       const stored = new Map(present.map((entry, position) => [entry, Number(sizes[position])]))
       const corrections = entries.map((entry, position) => correction(entry, files[position], stored.get(entry)))
-      // An index in two parts would be missing the other one here.
+      // The shared half of a split index is not in the snapshot repository.
       yield* run(
         ["update-index", "--no-split-index", "-z", "--index-info"],
         Buffer.from(corrections.join(""), "latin1"),

@@ -85,7 +85,7 @@ export const make = Effect.gen(function* () {
     const attempt: Pending = { time, authorization, store, scope, phase: mode === "auto" ? "completing" : "waiting" }
     pending.set(attemptID, attempt)
     if (authorization.mode === "auto") {
-      // The status tells how it went.
+      // The attempt's status reports a failure.
       yield* Effect.forkIn(Effect.ignoreCause(settle(attemptID, attempt, () => authorization.callback)), scope)
     }
     return { attemptID, url, instructions, mode, time } satisfies Attempt

@@ -1,3 +1,4 @@
+// How a sign-in to an integration fails.
 import { AttemptID } from "@zodezidez/schema/integration-id"
 import { Effect, Schema } from "effect"
 

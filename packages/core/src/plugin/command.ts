@@ -1,3 +1,4 @@
+// Puts the two built-in commands, "init" and "review", into the registry of a location.
 import { Effect } from "effect"
 import * as Location from "../location.ts"
 import { initialize, review } from "./command/templates.ts"

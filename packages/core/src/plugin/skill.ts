@@ -1,3 +1,4 @@
+// Offers the built-in skill for configuring this product, as the first source of a location's skills.
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { define } from "./define.ts"
 import { CustomizeZodezidezContent, description, name } from "./skill/customize-zodezidez.ts"

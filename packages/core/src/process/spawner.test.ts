@@ -1,8 +1,8 @@
-import { spawnSync } from "node:child_process"
 import { expect, layer } from "@effect/vitest"
 import { Effect, Exit, Scope, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { compile } from "../effect/layer-node.ts"
+import { isRunning } from "../testing/is-running.ts"
 import * as ProcessSpawner from "./spawner.ts"
 
 const sh = (script: string, options: ChildProcess.CommandOptions = {}) =>
@@ -10,16 +10,10 @@ const sh = (script: string, options: ChildProcess.CommandOptions = {}) =>
 
 const text = (stream: ProcessSpawner.Handle["stdout"]) => Stream.mkString(Stream.decodeText(stream))
 
-/** Whether a process runs; one that ended may be listed for a while, until somebody collects its exit. */
-const isAlive = (pid: number) => {
-  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" })
-  return stdout.trim() !== "" && !stdout.startsWith("Z")
-}
-
 // Processes end a moment after their signal.
 const isGone = async (pid: number) => {
-  for (let attempt = 0; attempt < 1000 && isAlive(pid); attempt++) await new Promise((next) => setTimeout(next, 10))
-  return !isAlive(pid)
+  for (let attempt = 0; attempt < 1000 && isRunning(pid); attempt++) await new Promise((next) => setTimeout(next, 10))
+  return !isRunning(pid)
 }
 
 /** Runs a script that prints the process id of what it started, and closes the child's scope after `during`. */
@@ -95,11 +89,11 @@ layer(compile(ProcessSpawner.node))((it) => {
     Effect.gen(function* () {
       const script = "setsid sh -c 'echo $$; exec sleep 120' & wait"
       const { pid, leader } = yield* descendant(script, { forceKillAfter: 300 })
-      expect([isAlive(leader), isAlive(pid)]).toEqual([false, true])
+      expect([isRunning(leader), isRunning(pid)]).toEqual([false, true])
       process.kill(pid)
       // Without a grace period there is no second signal to wait for.
       const plain = yield* descendant(script)
-      expect(isAlive(plain.pid)).toBe(true)
+      expect(isRunning(plain.pid)).toBe(true)
       process.kill(plain.pid)
     }),
   )
@@ -107,7 +101,7 @@ layer(compile(ProcessSpawner.node))((it) => {
   it.effect("leaves what a successful command started, and ends what a failed one left behind", () =>
     Effect.gen(function* () {
       const success = yield* descendant("sleep 30 >/dev/null 2>&1 & echo $!", {}, "exit")
-      expect(isAlive(success.pid)).toBe(true)
+      expect(isRunning(success.pid)).toBe(true)
       process.kill(success.pid)
       const failed = yield* descendant("sleep 30 >/dev/null 2>&1 & echo $!; exit 1", {}, "exit")
       expect(yield* Effect.promise(() => isGone(failed.pid))).toBe(true)

@@ -57,4 +57,7 @@ it("passes over other records and refuses what is none", () => {
   expect(parseMatch('{"type":"begin","data":{"path":{"text":"./a"}}}')).toBeUndefined()
   expect(() => parseMatch("{")).toThrow("Invalid ripgrep JSON output")
   expect(() => parseMatch('{"type":"match","data":{}}')).toThrow("Invalid ripgrep match output")
+  for (const broken of [record({ text: 1 }), record({ text: "x" }).replace('"line_number":3', '"line_number":0')]) {
+    expect(() => parseMatch(broken)).toThrow("Invalid ripgrep match output")
+  }
 })

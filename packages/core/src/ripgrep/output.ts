@@ -1,7 +1,6 @@
 // Reads what ripgrep prints: lines of any length, the paths of files, and the match records of its JSON output.
-import { NonNegativeInt, PositiveInt, type RelativePath } from "@zodezidez/schema/base"
+import type { RelativePath } from "@zodezidez/schema/base"
 import type { Entry, Match } from "@zodezidez/schema/filesystem"
-import { Schema } from "effect"
 import { head } from "../util/cut.ts"
 
 const newline = 10
@@ -33,7 +32,8 @@ export const lineReader = (maximum: number) => {
     hold(chunk.subarray(last + 1))
     return Buffer.concat(whole)
       .toString()
-      .split(/\r?\n/)
+      .split("\n")
+      .map((line) => (line.endsWith("\r") ? line.slice(0, -1) : line))
       .filter((line) => line !== "")
   }
 }
@@ -47,21 +47,31 @@ export const relativePath = (path: string, platform = process.platform) => {
 
 export const parseEntry = (line: string): Entry => ({ path: relativePath(line), type: "file" })
 
-// What is not valid UTF-8 comes as base64 instead of text.
-const Text = Schema.Union([Schema.Struct({ text: Schema.String }), Schema.Struct({ bytes: Schema.String })])
+/** What is not valid UTF-8 comes as base64 instead of text. */
+interface Text {
+  readonly text?: unknown
+  readonly bytes?: unknown
+}
 
-const Data = Schema.Struct({
-  path: Text,
-  lines: Text,
-  line_number: PositiveInt,
-  absolute_offset: NonNegativeInt,
-  submatches: Schema.Array(Schema.Struct({ match: Text, start: NonNegativeInt, end: NonNegativeInt })),
-})
+/** Checked field by field as it is read: a schema takes five times as long as parsing the line. */
+interface Data {
+  readonly path: Text
+  readonly lines: Text
+  readonly line_number: unknown
+  readonly absolute_offset: unknown
+  readonly submatches: ReadonlyArray<{ readonly match: Text; readonly start: unknown; readonly end: unknown }>
+}
 
-const decode = Schema.decodeUnknownSync(Data)
+const toText = ({ text, bytes }: Text) => {
+  if (typeof text === "string") return text
+  if (typeof bytes === "string") return Buffer.from(bytes, "base64").toString()
+  throw new TypeError("Expected text or bytes")
+}
 
-const toText = (value: typeof Text.Type) =>
-  "text" in value ? value.text : Buffer.from(value.bytes, "base64").toString()
+const toInteger = (value: unknown, least = 0) => {
+  if (typeof value === "number" && Number.isSafeInteger(value) && value >= least) return value
+  throw new TypeError(`Expected an integer from ${least} up, got ${value}`)
+}
 
 const maximumText = 2000
 const maximumSubmatches = 100
@@ -78,21 +88,18 @@ const attempt = <A>(message: string, run: () => A) => {
   }
 }
 
+const toMatch = (data: Data): Match => ({
+  entry: parseEntry(toText(data.path)),
+  line: toInteger(data.line_number, 1),
+  offset: toInteger(data.absolute_offset),
+  text: shorten(toText(data.lines)),
+  submatches: data.submatches
+    .slice(0, maximumSubmatches)
+    .map(({ match, start, end }) => ({ text: toText(match), start: toInteger(start), end: toInteger(end) })),
+})
+
 /** The match that a line of JSON output holds, if it is the record of one. */
 export const parseMatch = (line: string): Match | undefined => {
-  const record = attempt(
-    "Invalid ripgrep JSON output",
-    () => JSON.parse(line) as { type?: unknown; data?: unknown } | null,
-  )
-  if (record?.type !== "match") return undefined
-  const data = attempt("Invalid ripgrep match output", () => decode(record.data))
-  return {
-    entry: parseEntry(toText(data.path)),
-    line: data.line_number,
-    offset: data.absolute_offset,
-    text: shorten(toText(data.lines)),
-    submatches: data.submatches
-      .slice(0, maximumSubmatches)
-      .map(({ match, start, end }) => ({ text: toText(match), start, end })),
-  }
+  const record = attempt("Invalid ripgrep JSON output", () => JSON.parse(line) as { type?: unknown; data: Data } | null)
+  return record?.type === "match" ? attempt("Invalid ripgrep match output", () => toMatch(record.data)) : undefined
 }

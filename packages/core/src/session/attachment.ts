@@ -5,7 +5,7 @@ import type { MediaPart, TextPart } from "@zodezidez/llm/schema/messages"
 import type { FileAttachment, Prompt } from "@zodezidez/schema/prompt"
 import type * as Input from "@zodezidez/schema/prompt-input"
 import { Option } from "effect"
-import { mimeType } from "../util/path.ts"
+import { mimeType } from "../util/mime-type.ts"
 
 const isData = (uri: string) => /^data:/i.test(uri)
 

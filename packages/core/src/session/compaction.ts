@@ -22,7 +22,7 @@ export interface Input {
   readonly sessionID: ID
   readonly entries: ReadonlyArray<Entry>
   readonly model: Model
-  /** The one that is too large, or may be. */
+  /** The request that exceeds the model's window, or may. */
   readonly request: LLMRequest
 }
 

@@ -77,7 +77,7 @@ export interface Interface {
     readonly commit: (sessionID: ID) => Found
   }
 
-  // Declared, and not offered yet.
+  // These four always refuse: this engine has no such operations, and the API answers 503.
   readonly shell: () => Effect.Effect<never, Errors.OperationUnavailableError>
   readonly skill: () => Effect.Effect<never, Errors.OperationUnavailableError>
   readonly compact: (input: One) => Found<void, Errors.OperationUnavailableError>

@@ -7,6 +7,7 @@ import * as Event from "../event.ts"
 import { InstallationVersion } from "../installation/version.ts"
 import { ProjectTable } from "../project/sql.ts"
 import * as Project from "../project.ts"
+import { resolve } from "../util/path.ts"
 import * as Slug from "../util/slug.ts"
 import type { CreateInput } from "./contract.ts"
 import { SessionAlreadyProjected } from "./projector.ts"
@@ -26,6 +27,8 @@ export const make = Effect.gen(function* () {
     const row = { id: project.id, worktree: project.directory, vcs: project.vcs?.type, sandboxes: [] }
     yield* Effect.orDie(db.insert(ProjectTable).values(row).onConflictDoNothing().run())
 
+    // Git names the top of the project by its real path.
+    const real = project.vcs ? resolve(location.directory) : location.directory
     const now = yield* Clock.currentTimeMillis
     const info: V1.SessionInfo = {
       id,
@@ -33,7 +36,7 @@ export const make = Effect.gen(function* () {
       version: InstallationVersion,
       projectID: project.id,
       directory: location.directory,
-      path: relative(project.directory, location.directory).replaceAll("\\", "/"),
+      path: relative(project.directory, real).replaceAll("\\", "/"),
       workspaceID: location.workspaceID,
       title: `New session - ${new Date(now).toISOString()}`,
       agent,

@@ -30,7 +30,7 @@ const prepare = (db: EffectSQLiteDatabase) => {
   const stored = { session_id: PartTable.session_id, ending: ending.mapWith(PartTable.data) }
 
   return {
-    addUsage: db
+    applyUsage: db
       .update(SessionTable)
       .set({
         cost: plus("cost"),
@@ -81,11 +81,11 @@ const make = Effect.gen(function* () {
   const { Created, Updated, Deleted, MessageUpdated, MessageRemoved, PartUpdated, PartRemoved } = V1.Event
 
   /** Adds or takes back what a part's model call cost. Only the parts that end a step tell it. */
-  const addUsage = (session: string, part: PartData | null | undefined, sign: 1 | -1) => {
+  const applyUsage = (session: string, part: PartData | null | undefined, sign: 1 | -1) => {
     // Rows of earlier versions may lack either figure.
     if (part?.type !== "step-finish" || part.cost === undefined || !part.tokens) return Effect.void
     const { cost, tokens } = part
-    return statements.addUsage.run({
+    return statements.applyUsage.run({
       session,
       cost: sign * cost,
       tokens_input: sign * tokens.input,
@@ -151,7 +151,8 @@ const make = Effect.gen(function* () {
   yield* events.project(
     MessageRemoved,
     Effect.fnUntraced(function* ({ data: { sessionID: session, messageID: message } }) {
-      for (const part of yield* statements.partsOf.all({ message, session })) yield* addUsage(session, part.ending, -1)
+      for (const part of yield* statements.partsOf.all({ message, session }))
+        yield* applyUsage(session, part.ending, -1)
       yield* db.delete(MessageTable).where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
     }),
   )
@@ -165,8 +166,8 @@ const make = Effect.gen(function* () {
       const owner = stored ?? (yield* statements.messageSession.get({ message }))
       if (session !== event.data.sessionID || (owner && owner.session_id !== session)) return yield* foreign(event, id)
       yield* statements.putPart.run({ id, message, session, time: event.data.time, data })
-      yield* addUsage(session, stored?.ending, -1)
-      yield* addUsage(session, data, 1)
+      yield* applyUsage(session, stored?.ending, -1)
+      yield* applyUsage(session, data, 1)
     }),
   )
 
@@ -175,7 +176,7 @@ const make = Effect.gen(function* () {
     Effect.fnUntraced(function* ({ data: { sessionID: session, partID: id } }) {
       const stored = yield* statements.part.get({ id })
       if (stored?.session_id !== session) return
-      yield* addUsage(session, stored.ending, -1)
+      yield* applyUsage(session, stored.ending, -1)
       yield* db.delete(PartTable).where(eq(PartTable.id, id))
     }),
   )

@@ -84,7 +84,10 @@ const make = Effect.gen(function* () {
 export const layer = Layer.effect(Service, make)
 export const node = makeLocationNode({ service: Service, layer, deps: [FSUtil.node, Global.node, Config.node] })
 
-/** Removes expired outputs now and every hour. */
+/**
+ * Removes expired outputs now and every hour, for a graph without the first generation's `Truncate`. The server's graphs
+ * all hold that service, which prunes the same folder.
+ */
 export const cleanupNode = makeGlobalNode({
   name: "tool-output-cleanup",
   layer: Layer.effectDiscard(

@@ -1,4 +1,5 @@
 // What the model is shown of a text that is too long: its beginning and its end, around a marker.
+import { firstBytes, lastBytes } from "../util/cut.ts"
 
 export interface Limits {
   readonly maxLines: number
@@ -9,22 +10,6 @@ const size = (text: string) => Buffer.byteLength(text)
 
 export const fits = (text: string, { maxLines, maxBytes }: Limits) =>
   size(text) <= maxBytes && text.split("\n").length <= maxLines
-
-const continuesCharacter = (byte = 0) => (byte & 0xc0) === 0x80
-
-const firstBytes = (text: string, count: number) => {
-  const bytes = Buffer.from(text)
-  let end = count
-  while (continuesCharacter(bytes[end])) end--
-  return bytes.toString("utf8", 0, end)
-}
-
-const lastBytes = (text: string, count: number) => {
-  const bytes = Buffer.from(text)
-  let start = Math.max(0, bytes.length - count)
-  while (continuesCharacter(bytes[start])) start++
-  return bytes.toString("utf8", start)
-}
 
 const ends = (text: string, { maxLines, maxBytes }: Limits) => {
   const lines = text.split("\n")

@@ -56,6 +56,9 @@ export const errorMessage = (value: unknown): string =>
   errorFormat(value) ||
   "unknown error"
 
+/** Libraries and plugins throw other things than errors too. */
+export const toError = (cause: unknown) => (cause instanceof Error ? cause : new Error(errorMessage(cause), { cause }))
+
 /** Flat fields for a structured log entry. */
 export const errorData = (value: unknown): Record<string, string | number | boolean> => {
   const common = { message: errorMessage(value), formatted: errorFormat(value) }

@@ -1,3 +1,5 @@
+// Makes outside text safe to put into markup.
+
 const entities: Readonly<Record<string, string>> = {
   "&": "&amp;",
   "<": "&lt;",

@@ -4,7 +4,7 @@
 const isWordStart = (text: string, at: number) => {
   if (at === 0) return true
   const before = text[at - 1]!
-  // What has no other case is no letter; of those only digits belong to a word.
+  // A character without upper and lower case is no letter, and part of a word only if it is a digit.
   if (before.toLowerCase() === before.toUpperCase() && !(before >= "0" && before <= "9")) return true
   return text[at] !== text[at]!.toLowerCase() && before === before.toLowerCase()
 }

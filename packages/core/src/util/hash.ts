@@ -1,3 +1,4 @@
+// Digests of texts and bytes, from the cheap to the safe.
 import { createHash } from "node:crypto"
 
 /** SHA-1 in hexadecimal: short names for keys and paths, nothing that must withstand an attacker. */

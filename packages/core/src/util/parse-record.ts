@@ -1,3 +1,4 @@
+// Reads JSON from outside that should hold an object, and may hold anything.
 import { isRecord } from "@zodezidez/llm/utils/record"
 
 /** The object that a JSON text holds; nothing for any other text. */

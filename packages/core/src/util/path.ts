@@ -1,13 +1,10 @@
 // Path functions that need no service. Those that differ by platform take it as an argument.
 import { realpathSync } from "node:fs"
 import { posix, win32 } from "node:path"
-import mime from "mime-types"
 import { isMissing } from "./missing.ts"
 
 const system = process.platform
 const rules = (platform: NodeJS.Platform) => (platform === "win32" ? win32 : posix)
-
-export const mimeType = (path: string) => mime.lookup(rules(system).extname(path)) || "application/octet-stream"
 
 const drivePrefixes = [
   /^\/([a-z]):(?:[\\/]|$)/i,

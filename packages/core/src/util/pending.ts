@@ -15,7 +15,7 @@ export interface Pending<Value, A, E> {
   readonly ask: (id: string, value: Value, announce: Effect.Effect<unknown>) => Effect.Effect<A, E>
   readonly get: (id: string) => Item<Value, A, E> | undefined
   readonly list: () => ReadonlyArray<Item<Value, A, E>>
-  /** Takes a request out. Answers false when somebody else was first. */
+  /** Takes a request out. Answers false when it was taken out already. */
   readonly claim: (item: Item<Value, A, E>) => boolean
 }
 

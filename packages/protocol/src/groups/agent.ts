@@ -1,3 +1,4 @@
+// Declares the routes for the agents of a location.
 import * as Agent from "@zodezidez/schema/agent"
 import { response } from "@zodezidez/schema/location"
 import { Schema } from "effect"

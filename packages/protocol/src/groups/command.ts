@@ -1,3 +1,4 @@
+// Declares the routes for the slash commands of a location.
 import * as Command from "@zodezidez/schema/command"
 import { response } from "@zodezidez/schema/location"
 import { Schema } from "effect"

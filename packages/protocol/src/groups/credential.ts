@@ -1,3 +1,4 @@
+// Declares the routes for changing and removing stored credentials.
 import * as Credential from "@zodezidez/schema/credential"
 import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"

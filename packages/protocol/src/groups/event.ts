@@ -1,3 +1,4 @@
+// Declares the routes for the server's stream of events.
 import * as Event from "@zodezidez/schema/event"
 import { ServerDefinitions } from "@zodezidez/schema/event-manifest"
 import { Connected } from "@zodezidez/schema/server-event"

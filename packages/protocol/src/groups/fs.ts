@@ -1,3 +1,4 @@
+// Declares the routes for reading, listing and finding the files of a location.
 import { PositiveInt, RelativePath } from "@zodezidez/schema/base"
 import { Entry } from "@zodezidez/schema/filesystem"
 import { response } from "@zodezidez/schema/location"

@@ -1,3 +1,4 @@
+// Declares the routes for the integrations of a location, and signing in to them.
 import { optional } from "@zodezidez/schema/base"
 import * as Integration from "@zodezidez/schema/integration"
 import { response } from "@zodezidez/schema/location"

@@ -1,3 +1,4 @@
+// Declares the routes for the location that a request resolves to.
 import * as Location from "@zodezidez/schema/location"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"

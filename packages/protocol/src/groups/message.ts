@@ -1,3 +1,4 @@
+// Declares the routes for the messages of a session, page by page.
 import { optional, PositiveInt } from "@zodezidez/schema/base"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as SessionMessage from "@zodezidez/schema/session-message"

@@ -1,3 +1,4 @@
+// Declares the routes for the models of a location.
 import { response } from "@zodezidez/schema/location"
 import * as Model from "@zodezidez/schema/model"
 import { Schema } from "effect"

@@ -1,3 +1,4 @@
+// Declares the routes for permission requests, their replies, and the permissions that were saved.
 import * as Agent from "@zodezidez/schema/agent"
 import { optional } from "@zodezidez/schema/base"
 import { response } from "@zodezidez/schema/location"

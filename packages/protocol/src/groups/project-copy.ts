@@ -1,3 +1,4 @@
+// Declares the routes for making, removing and refreshing the copies of a project.
 import { optional } from "@zodezidez/schema/base"
 import * as ProjectCopy from "@zodezidez/schema/project-copy"
 import { ProjectID } from "@zodezidez/schema/project-id"

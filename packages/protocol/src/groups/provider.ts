@@ -1,3 +1,4 @@
+// Declares the routes for the model providers of a location.
 import { response } from "@zodezidez/schema/location"
 import * as Provider from "@zodezidez/schema/provider"
 import { Schema } from "effect"

@@ -1,3 +1,4 @@
+// Declares the routes for the terminals of a location.
 import { PositiveInt } from "@zodezidez/schema/base"
 import { response } from "@zodezidez/schema/location"
 import * as Pty from "@zodezidez/schema/pty"

@@ -1,3 +1,4 @@
+// Declares the routes for the agent's questions and the user's replies.
 import { response } from "@zodezidez/schema/location"
 import * as Question from "@zodezidez/schema/question"
 import { SessionID } from "@zodezidez/schema/session-id"

@@ -1,3 +1,4 @@
+// Declares the routes for the references of a location.
 import { response } from "@zodezidez/schema/location"
 import * as Reference from "@zodezidez/schema/reference"
 import { Schema } from "effect"

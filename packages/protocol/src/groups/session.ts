@@ -1,3 +1,4 @@
+// Declares the routes for sessions: making, prompting, stopping and reverting them, and reading their history.
 import * as Agent from "@zodezidez/schema/agent"
 import { optional } from "@zodezidez/schema/base"
 import * as Location from "@zodezidez/schema/location"

@@ -1,3 +1,4 @@
+// Declares the routes for the skills of a location.
 import { response } from "@zodezidez/schema/location"
 import * as Skill from "@zodezidez/schema/skill"
 import { Schema } from "effect"

@@ -1,3 +1,4 @@
+// Declares the check of the server's password; the server package implements it.
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import { UnauthorizedError } from "../errors.ts"
 

@@ -1,3 +1,4 @@
+// Declares the answer to a malformed request; the server package implements it.
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import { InvalidRequestError } from "../errors.ts"
 

@@ -1,3 +1,4 @@
+// Answers the routes for the agents of a location.
 import * as Agent from "@zodezidez/core/agent"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for the slash commands of a location.
 import * as Command from "@zodezidez/core/command"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for changing and removing stored credentials.
 import * as Integration from "@zodezidez/core/integration"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"

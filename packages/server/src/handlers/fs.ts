@@ -1,3 +1,4 @@
+// Answers the routes for reading, listing and finding the files of a location.
 import * as FileSystem from "@zodezidez/core/filesystem"
 import { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"

@@ -1,3 +1,4 @@
+// Answers the routes for the check that the server is up.
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for the integrations of a location, and signing in to them.
 import * as Integration from "@zodezidez/core/integration"
 import { InvalidRequestError } from "@zodezidez/protocol/errors"
 import { Effect } from "effect"

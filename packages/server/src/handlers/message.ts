@@ -1,3 +1,4 @@
+// Answers the routes for the messages of a session, page by page.
 import * as Session from "@zodezidez/core/session"
 import { MessagesCursor } from "@zodezidez/protocol/cursors"
 import { InvalidCursorError } from "@zodezidez/protocol/errors"

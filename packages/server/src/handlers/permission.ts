@@ -2,19 +2,16 @@
 import * as Location from "@zodezidez/core/location"
 import * as Permission from "@zodezidez/core/permission"
 import * as PermissionSaved from "@zodezidez/core/permission/saved"
-import { PermissionNotFoundError } from "@zodezidez/protocol/errors"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"
 import { asData, response } from "../location.ts"
+import { permissionNotFound } from "../not-found.ts"
 import { found } from "../session-errors.ts"
-
-const notFound = ({ requestID }: { readonly requestID: string }) =>
-  new PermissionNotFoundError({ requestID, message: `Permission request not found: ${requestID}` })
 
 const owned = Effect.fnUntraced(function* (params: { readonly sessionID: string; readonly requestID: Permission.ID }) {
   const request = yield* Permission.Service.use(({ get }) => get(params.requestID))
-  return request?.sessionID === params.sessionID ? request : yield* notFound(params)
+  return request?.sessionID === params.sessionID ? request : yield* permissionNotFound(params)
 })
 
 export const PermissionHandler = HttpApiBuilder.group(
@@ -38,7 +35,9 @@ export const PermissionHandler = HttpApiBuilder.group(
       "session.permission.get": ({ params }) => asData(owned(params)),
       "session.permission.reply": Effect.fnUntraced(function* ({ params, payload }) {
         const { id: requestID } = yield* owned(params)
-        yield* Permission.Service.use(({ reply }) => Effect.mapError(reply({ requestID, ...payload }), notFound))
+        yield* Permission.Service.use(({ reply }) =>
+          Effect.mapError(reply({ requestID, ...payload }), permissionNotFound),
+        )
       }),
     })
   }),

@@ -1,3 +1,4 @@
+// Answers the routes for making, removing and refreshing the copies of a project.
 import * as Location from "@zodezidez/core/location"
 import * as ProjectCopy from "@zodezidez/core/project/copy"
 import { ProjectCopyError } from "@zodezidez/protocol/groups/project-copy"

@@ -1,3 +1,4 @@
+// Answers the routes for the model providers of a location.
 import * as Catalog from "@zodezidez/core/catalog"
 import { ProviderNotFoundError } from "@zodezidez/protocol/errors"
 import { Effect } from "effect"

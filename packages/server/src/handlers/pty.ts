@@ -1,22 +1,20 @@
 // The terminals of a location. Unlike on the instance API, one whose program has exited is still there.
 import * as Location from "@zodezidez/core/location"
 import * as Pty from "@zodezidez/core/pty"
-import { ForbiddenError, PtyNotFoundError } from "@zodezidez/protocol/errors"
+import { ForbiddenError } from "@zodezidez/protocol/errors"
 import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"
 import { response } from "../location.ts"
+import { ptyNotFound } from "../not-found.ts"
 import * as PtyEnvironment from "../pty-environment.ts"
 import * as PtyTicket from "../pty-ticket.ts"
 import * as RequestUrl from "../request-url.ts"
 import * as TerminalSocket from "../terminal-socket.ts"
 
 const use = <A>(operation: (pty: Pty.Interface) => Effect.Effect<A, Pty.NotFoundError>) =>
-  Effect.mapError(
-    Pty.Service.use(operation),
-    ({ ptyID }) => new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` }),
-  )
+  Effect.mapError(Pty.Service.use(operation), ptyNotFound)
 
 export const PtyHandler = HttpApiBuilder.group(
   Api,

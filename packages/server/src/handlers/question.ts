@@ -1,10 +1,10 @@
 // The questions that wait for the user in a location.
 import * as Question from "@zodezidez/core/question"
-import { QuestionNotFoundError } from "@zodezidez/protocol/errors"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"
 import { asData, response } from "../location.ts"
+import { questionNotFound } from "../not-found.ts"
 
 const pending = Question.Service.use(({ list }) => list())
 const pendingIn = (sessionID: string) => Effect.map(pending, (all) => all.filter((it) => it.sessionID === sessionID))
@@ -14,9 +14,8 @@ const answer = Effect.fnUntraced(function* (
   { sessionID, requestID }: { readonly sessionID: string; readonly requestID: Question.ID },
   operation: (questions: Question.Interface) => Effect.Effect<void, Question.NotFoundError>,
 ) {
-  const notFound = () => new QuestionNotFoundError({ requestID, message: `Question request not found: ${requestID}` })
-  if (!(yield* pendingIn(sessionID)).some(({ id }) => id === requestID)) return yield* notFound()
-  yield* Effect.mapError(Question.Service.use(operation), notFound)
+  if (!(yield* pendingIn(sessionID)).some(({ id }) => id === requestID)) return yield* questionNotFound({ requestID })
+  yield* Effect.mapError(Question.Service.use(operation), questionNotFound)
 })
 
 export const QuestionHandler = HttpApiBuilder.group(Api, "server.question", (handlers) =>

@@ -1,3 +1,4 @@
+// Answers the routes for the references of a location.
 import * as Reference from "@zodezidez/core/reference"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Api } from "../api.ts"

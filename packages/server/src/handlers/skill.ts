@@ -1,3 +1,4 @@
+// Answers the routes for the skills of a location.
 import * as Skill from "@zodezidez/core/skill"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

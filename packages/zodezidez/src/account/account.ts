@@ -1,6 +1,5 @@
 // Signs the user in to the maker's account service, keeps the access tokens fresh, and asks for what an organisation
-// gives its members. Tokens appear in no error: failures name the request, never what was sent or answered.
-
+// gives its members.
 import * as Protocol from "@zodezidez/core/account/protocol"
 import {
   AccessToken,
@@ -9,7 +8,6 @@ import {
   type AccountID,
   type AccountRepoError,
   AccountServiceError,
-  AccountTransportError,
   Login,
   type Org,
   type OrgID,
@@ -26,8 +24,9 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
 import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
-import { HttpClient, type HttpClientError, HttpClientRequest, HttpClientResponse } from "effect/http"
+import { HttpClient, HttpClientRequest } from "effect/http"
 import * as AccountRepo from "./repo.ts"
+import { decode, get, post, send, sendOk } from "./requests.ts"
 import { normalizeServerUrl } from "./url.ts"
 
 export * from "@zodezidez/core/account/schema"
@@ -79,55 +78,10 @@ const unapproved = (code: string): PollResult => {
   }
 }
 
-/** A service that takes requests and never answers must not hold up whoever needs a token, or an organisation's settings. */
-const patience = Duration.seconds(30)
-
-const requestFailure = ({ reason }: HttpClientError.HttpClientError) => {
-  const { method, url } = reason.request
-  if (reason._tag !== "TransportError") {
-    const outcome = "response" in reason ? ` answered ${reason.response.status}` : " could not be sent"
-    return new AccountServiceError({ message: "HTTP request failed", cause: new Error(`${method} ${url}${outcome}`) })
-  }
-  // What the operating system said: no such host, connection refused, a bad certificate.
-  const system = reason.cause instanceof Error && reason.cause.cause instanceof Error ? reason.cause.cause : undefined
-  const description = reason.description ?? system?.message
-  return new AccountTransportError({ method, url, ...(description && { description }) })
-}
-
-const decode =
-  <S extends Schema.Codec<unknown, unknown>>(schema: S) =>
-  (response: HttpClientResponse.HttpClientResponse): Effect.Effect<S["Type"], AccountServiceError> =>
-    Effect.mapError(HttpClientResponse.schemaBodyJson(schema)(response), () => {
-      const { method, url } = response.request
-      const cause = new Error(`${method} ${url} answered ${response.status} with an unexpected body`)
-      return new AccountServiceError({ message: "Failed to decode response", cause })
-    })
-
-const post = (url: string, body: unknown) =>
-  HttpClientRequest.post(url, { acceptJson: true }).pipe(HttpClientRequest.bodyJsonUnsafe(body))
-const get = (url: string, token: AccessToken) =>
-  HttpClientRequest.get(url, { acceptJson: true }).pipe(HttpClientRequest.bearerToken(token))
-
 export const make = Effect.gen(function* () {
   const repo = yield* AccountRepo.Service
   const http = yield* HttpClient.HttpClient
   const readHttp = withTransientReadRetry(http)
-
-  const send = (request: HttpClientRequest.HttpClientRequest, client = http) =>
-    client.execute(request).pipe(
-      Effect.mapError(requestFailure),
-      // The body must arrive in time too. The response keeps it, or the failure to read it, for `decode`.
-      Effect.tap((response) => Effect.ignore(response.text)),
-      Effect.timeoutOrElse({
-        duration: patience,
-        orElse: () => {
-          const { method, url } = request
-          return new AccountTransportError({ method, url, description: `No answer in ${Duration.format(patience)}.` })
-        },
-      }),
-    )
-  const sendOk = (request: HttpClientRequest.HttpClientRequest, client = http) =>
-    send(request, HttpClient.filterStatusOk(client))
 
   const fetchUser = (server: string, token: AccessToken) =>
     Effect.flatMap(sendOk(get(`${server}/api/user`, token), readHttp), decode(Protocol.User))
@@ -141,7 +95,7 @@ export const make = Effect.gen(function* () {
     if (isFresh(row, now)) return AccessToken.make(row.access_token)
 
     const request = post(`${row.url}/auth/device/token`, Protocol.tokenRefreshRequest(row.refresh_token))
-    const answer = yield* Effect.flatMap(sendOk(request), decode(Protocol.TokenRefresh))
+    const answer = yield* Effect.flatMap(sendOk(request, http), decode(Protocol.TokenRefresh))
     yield* repo.persistToken({
       accountID,
       accessToken: answer.access_token,
@@ -225,7 +179,7 @@ export const make = Effect.gen(function* () {
     login: Effect.fn("Account.login")(function* (text) {
       const server = normalizeServerUrl(text)
       const request = post(`${server}/auth/device/code`, { client_id: Protocol.clientId })
-      const answer = yield* Effect.flatMap(sendOk(request), decode(Protocol.DeviceAuth))
+      const answer = yield* Effect.flatMap(sendOk(request, http), decode(Protocol.DeviceAuth))
       return new Login({
         code: answer.device_code,
         user: answer.user_code,
@@ -237,7 +191,7 @@ export const make = Effect.gen(function* () {
     }),
     poll: Effect.fn("Account.poll")(function* ({ code, server }) {
       const request = post(`${server}/auth/device/token`, Protocol.deviceTokenRequest(code))
-      const answer = yield* Effect.flatMap(send(request), decode(Protocol.DeviceToken))
+      const answer = yield* Effect.flatMap(send(request, http), decode(Protocol.DeviceToken))
       if ("error" in answer) return unapproved(answer.error)
 
       const token = answer.access_token

@@ -35,7 +35,7 @@ export interface ConsoleState {
   readonly switchableOrgCount: number
 }
 
-/** Configuration that can't be read ends an operation as a defect: one of the errors of `ConfigErrorV1`. */
+/** Configuration that can't be read ends an operation as a defect: one of the errors in core's `v1/config/error.ts`. */
 export interface Interface {
   /** The configuration of the current instance. */
   readonly get: () => Effect.Effect<Info>

@@ -109,7 +109,7 @@ export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica, 
     const session = yield* sessions.get(sessionID)
     const source = session.workspaceID && (yield* get(session.workspaceID))
 
-    // Parents first: one that heard of the end of its subagent would go on.
+    // Parents first: a parent that saw its subagent end would go on with its turn.
     const running = (yield* family(session)).toReversed()
     yield* stopIn(session.directory, running)
     yield* Effect.forEach(running, (yield* SessionV2.Service).interrupt)

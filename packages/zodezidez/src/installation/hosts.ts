@@ -3,7 +3,7 @@
 const setting = (name: string) => process.env[name]?.replace(/\/+$/, "") || undefined
 
 export const hosts = () => ({
-  /** We have no such host by default yet. */
+  /** Without it, an installation made by the script can't upgrade itself. */
   install: setting("ZODEZIDEZ_INSTALL_URL"),
   brew: setting("ZODEZIDEZ_BREW_URL") ?? "https://formulae.brew.sh",
   choco: setting("ZODEZIDEZ_CHOCO_URL") ?? "https://community.chocolatey.org",

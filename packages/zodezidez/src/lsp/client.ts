@@ -101,7 +101,7 @@ export const create = Effect.fn("LSPClient.create")(function* ({ serverID, serve
   const closed = yield* Deferred.make<void>()
   const connection = connect(server.process)
   const close = () => {
-    // Whoever waits for an answer learns of it only this way.
+    // Only disposing the connection rejects the requests that still wait for an answer.
     connection.dispose()
     Deferred.doneUnsafe(closed, Effect.void)
   }

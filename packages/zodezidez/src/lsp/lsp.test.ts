@@ -5,6 +5,7 @@ import { dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { isRunning } from "@zodezidez/core/testing/is-running"
 import { Effect, Fiber, Layer } from "effect"
 import { TestClock } from "effect/testing"
 import { describe, expect } from "vitest"
@@ -57,14 +58,6 @@ const write = Effect.fnUntraced(function* (lsp: LSP.Interface, file: string, tex
   yield* lsp.touchFile(file, "document")
   return Diagnostic.report(file, (yield* lsp.diagnostics())[file] ?? [])
 })
-
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
 
 /** The process that finds fault with a file. */
 const serverOf = (lsp: LSP.Interface, file: string) =>

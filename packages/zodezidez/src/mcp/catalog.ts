@@ -3,7 +3,7 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.js"
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
-import { errorMessage } from "@zodezidez/core/util/error-format"
+import { errorMessage, toError } from "@zodezidez/core/util/error-format"
 import { Effect } from "effect"
 
 export const DEFAULT_TIMEOUT = 30_000
@@ -19,9 +19,6 @@ const escapeServer = (server: string) => server.replaceAll("%", "%25").replaceAl
 interface Page {
   readonly nextCursor?: string | undefined
 }
-
-/** The client library rejects with other things too. */
-export const toError = (cause: unknown) => (cause instanceof Error ? cause : new Error(errorMessage(cause), { cause }))
 
 const request = <A>(run: () => Promise<A>) => Effect.tryPromise({ try: run, catch: toError })
 

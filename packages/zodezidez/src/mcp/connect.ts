@@ -1,7 +1,9 @@
 // Opens connections to MCP servers. Whatever goes wrong becomes the status of the server.
+
 import { resolve } from "node:path"
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
+import { toError } from "@zodezidez/core/util/error-format"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
 import * as TuiEvent from "@zodezidez/schema/tui-event"
 import { Effect, Result } from "effect"
@@ -66,14 +68,14 @@ const track = (links: Links, transport: Transport) => {
 }
 
 /** Connects within a time. A failed connection is closed without waiting: its server may take long to end. */
-export const open = Effect.fnUntraced(function* (links: Links, transport: Transport, timeout: number) {
+export const connectTransport = Effect.fnUntraced(function* (links: Links, transport: Transport, timeout: number) {
   const { createClient } = yield* loadClient
   if (links.isDisposed) return yield* Effect.fail(new Error("Connection closed"))
   const client = createClient(links.directory)
   const close = track(links, transport)
   yield* Effect.tryPromise({
     try: () => client.connect(transport, { timeout: unlimited }),
-    catch: McpCatalog.toError,
+    catch: toError,
   }).pipe(
     Effect.timeoutOrElse({
       duration: timeout,
@@ -96,7 +98,7 @@ export const connectLocal = Effect.fnUntraced(function* (links: Links, entry: Mc
     environment: { ...runtimeSwitch(entry.command[0]), ...entry.environment },
   })
   const errorOutput = () => transport.errorOutput || undefined
-  return yield* open(links, transport, entry.timeout ?? McpCatalog.DEFAULT_TIMEOUT).pipe(
+  return yield* connectTransport(links, transport, entry.timeout ?? McpCatalog.DEFAULT_TIMEOUT).pipe(
     Effect.map((connection): Attempt => ({ link: { ...connection, errorOutput } })),
     Effect.catch((error) => Effect.succeed<Attempt>({ status: failed(error.message), errorOutput: errorOutput() })),
   )
@@ -155,7 +157,7 @@ export const connectRemote = Effect.fnUntraced(function* (
   let status = failed("Unknown error")
   for (const make of [streamableHttp, serverSentEvents]) {
     const transport = make(url, entry.headers, provider)
-    const result = yield* Effect.result(open(links, transport, entry.timeout ?? McpCatalog.DEFAULT_TIMEOUT))
+    const result = yield* Effect.result(connectTransport(links, transport, entry.timeout ?? McpCatalog.DEFAULT_TIMEOUT))
     if (Result.isSuccess(result)) return { link: { ...result.success, errorOutput: () => undefined } }
     const { message } = result.failure
     const need = provider && authorizationNeed(message, isUnauthorized(result.failure))

@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url"
 import { it } from "@effect/vitest"
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
 import { waitFor } from "@zodezidez/core/testing/eventually"
+import { isRunning } from "@zodezidez/core/testing/is-running"
 import { Effect, Fiber, Logger } from "effect"
 import { expect, vi } from "vitest"
 import { project, published, server, stdioServer } from "../testing/mcp/project.ts"
@@ -19,14 +20,7 @@ const call = Effect.fnUntraced(function* (key: string) {
   return JSON.parse((content[0] as { text: string }).text)
 })
 
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
-const gone = (pids: ReadonlyArray<number>) => waitFor(() => expect(pids.filter(isAlive)).toEqual([]))
+const gone = (pids: ReadonlyArray<number>) => waitFor(() => expect(pids.filter(isRunning)).toEqual([]))
 
 const silent = (timeout: number) => ({
   type: "local" as const,

@@ -107,7 +107,7 @@ export const make = Effect.gen(function* () {
         if (!isMcpConfigured(entry))
           return yield* Effect.logError("Ignoring MCP config entry without type", { key: name })
         Servers.find(servers, name)
-        yield* Servers.connect(servers, name, entry)
+        yield* Servers.createAndStore(servers, name, entry)
       })
       yield* Effect.forEach(Object.entries(mcp), start, { concurrency: "unbounded", discard: true })
       return servers
@@ -230,20 +230,20 @@ export const make = Effect.gen(function* () {
     add: Effect.fn("MCP.add")(function* (name, entry) {
       const servers = yield* InstanceState.get(state)
       Servers.find(servers, name).added = entry
-      yield* Servers.connect(servers, name, entry)
+      yield* Servers.createAndStore(servers, name, entry)
       return { status: yield* statuses(servers) }
     }, Effect.provideContext(services)),
     connect: Effect.fn("MCP.connect")(function* (name) {
       const servers = yield* InstanceState.get(state)
       const entry = yield* requireMcpConfig(servers, name)
-      yield* Servers.connect(servers, name, { ...entry, enabled: true })
+      yield* Servers.createAndStore(servers, name, { ...entry, enabled: true })
     }, Effect.provideContext(services)),
     disconnect: Effect.fn("MCP.disconnect")(function* (name) {
       const servers = yield* InstanceState.get(state)
       yield* requireMcpConfig(servers, name)
       const server = Servers.find(servers, name)
       server.status = disabled
-      yield* Servers.close(server)
+      yield* Servers.closeClient(server)
     }),
     getPrompt: Effect.fn("MCP.getPrompt")((server, name, args = {}) =>
       withClient(server, "getPrompt", { promptName: name }, (client, options) =>

@@ -17,7 +17,7 @@ export const withoutForeignHeaders = (
   url: string | URL,
   init: RequestInit = {},
 ) => {
-  // Headers of its own making don't hold ours.
+  // A `Headers` object is the MCP library's own, and holds none of the configured headers.
   if (new URL(url).origin === server.origin || init.headers instanceof Headers) return init
   const others = Object.entries({ ...init.headers }).filter(([name, value]) => headers[name] !== value)
   return { ...init, headers: Object.fromEntries(others) }

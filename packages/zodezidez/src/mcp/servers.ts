@@ -157,7 +157,7 @@ const watcher = Effect.gen(function* () {
 })
 
 /** Makes a connection the server's current one and closes the one before it. */
-export const store = Effect.fnUntraced(function* (
+export const storeClient = Effect.fnUntraced(function* (
   servers: Servers,
   name: string,
   connection: Connection,
@@ -177,7 +177,7 @@ export const store = Effect.fnUntraced(function* (
 })
 
 /** The server's status is the caller's to set. */
-export const close = (server: Server) =>
+export const closeClient = (server: Server) =>
   Effect.suspend(() => {
     const { connection } = server
     server.connection = undefined
@@ -185,12 +185,12 @@ export const close = (server: Server) =>
   })
 
 /** Connects a server, in place of the connection that it has. */
-export const connect = Effect.fnUntraced(function* (servers: Servers, name: string, entry: McpConfig.Info) {
+export const createAndStore = Effect.fnUntraced(function* (servers: Servers, name: string, entry: McpConfig.Info) {
   const { status, connection } = yield* create(servers, name, entry)
-  if (connection) return yield* store(servers, name, connection, entry.timeout)
+  if (connection) return yield* storeClient(servers, name, connection, entry.timeout)
   const server = find(servers, name)
   server.status = status
-  yield* close(server)
+  yield* closeClient(server)
   return status
 })
 

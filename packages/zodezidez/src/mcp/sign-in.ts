@@ -1,13 +1,15 @@
 // Signs the user in at remote MCP servers: gets the address of the sign-in page, waits for the browser to come back,
 // and connects the server with the credentials that it gave.
+
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import * as Browser from "@zodezidez/core/oauth/browser"
+import { toError } from "@zodezidez/core/util/error-format"
+import { isWebAddress } from "@zodezidez/core/util/web-address"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
 import * as McpEvent from "@zodezidez/schema/mcp-event"
 import { Effect, Fiber, Result } from "effect"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import * as McpCatalog from "./catalog.ts"
-import { credentialStore, loadClient, loadRemote, open } from "./connect.ts"
+import { connectTransport, credentialStore, loadClient, loadRemote } from "./connect.ts"
 import * as McpOAuthCallback from "./oauth-callback.ts"
 import { McpOAuthPendingProvider } from "./oauth-provider.ts"
 import * as Servers from "./servers.ts"
@@ -29,8 +31,6 @@ const refuse = (message: string) => Effect.die(new Error(message))
 /** Names a sign-in: projects may have different servers of one name. */
 const keyOf = (directory: string, name: string) => JSON.stringify([directory, name])
 
-const isWebAddress = ({ protocol }: URL) => protocol === "http:" || protocol === "https:"
-
 const begin = Effect.fnUntraced(function* (servers: Servers.Servers, name: string, entry: McpConfig.Info) {
   if (entry.type !== "remote") return yield* refuse(`MCP server ${name} is not a remote server`)
   if (entry.oauth === false) return yield* refuse(`MCP server ${name} has OAuth explicitly disabled`)
@@ -51,7 +51,7 @@ const begin = Effect.fnUntraced(function* (servers: Servers.Servers, name: strin
   const oauthState = provider.state()
   const { isUnauthorized } = yield* loadClient
   const transport = (yield* loadRemote).streamableHttp(server, entry.headers, provider)
-  const result = yield* Effect.result(open(servers, transport, timeout))
+  const result = yield* Effect.result(connectTransport(servers, transport, timeout))
   if (Result.isSuccess(result)) {
     yield* Effect.promise(() => provider.commit())
     return { oauthState, link: { ...result.success, errorOutput: () => undefined } }
@@ -83,13 +83,13 @@ export const finish = Effect.fnUntraced(function* (
   const { signIn } = server
   if (!signIn) return yield* refuse(`No pending OAuth flow for MCP server: ${name}`)
   const exchange = yield* Effect.result(
-    Effect.tryPromise({ try: () => signIn.transport.finishAuth(code), catch: McpCatalog.toError }),
+    Effect.tryPromise({ try: () => signIn.transport.finishAuth(code), catch: toError }),
   )
   if (Result.isFailure(exchange)) return failed(`OAuth completion failed: ${exchange.failure.message}`)
   yield* Effect.promise(async () => signIn.provider?.commit())
   if (server.signIn === signIn) server.signIn = undefined
   McpOAuthCallback.stopWhenIdle()
-  return yield* Servers.connect(servers, name, { ...entry, enabled: true })
+  return yield* Servers.createAndStore(servers, name, { ...entry, enabled: true })
 })
 
 const showPage = Effect.fnUntraced(function* (name: string, url: string) {
@@ -112,7 +112,7 @@ export const authenticate = Effect.fnUntraced(function* <E>(
   if (begun.link) {
     const { timeout } = configured
     const connection = yield* Servers.describe(begun.link, timeout)
-    return connection ? yield* Servers.store(servers, name, connection, timeout) : failed("Failed to get tools")
+    return connection ? yield* Servers.storeClient(servers, name, connection, timeout) : failed("Failed to get tools")
   }
   const { oauthState, page, returnsTo } = begun
   yield* Effect.orDie(McpOAuthCallback.ensureRunning(returnsTo))

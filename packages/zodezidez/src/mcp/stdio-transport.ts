@@ -135,7 +135,7 @@ export class StdioTransport implements Transport {
       try {
         process.kill(descendant, "SIGTERM")
       } catch {
-        // It ended by itself.
+        // The descendant has ended by itself.
       }
     }
     // A server that has taken up its work may have something to finish.

@@ -1,7 +1,9 @@
 // The patch language of models: from its text to changed files.
+
 import { resolve } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Bom from "@zodezidez/core/util/bom"
+import { toError } from "@zodezidez/core/util/error-format"
 import { Effect } from "effect"
 import { deriveNewContentsFromChunks } from "./derive.ts"
 import { type Hunk, parsePatch } from "./parse.ts"
@@ -21,8 +23,6 @@ export interface AffectedPaths {
   readonly modified: ReadonlyArray<string>
   readonly deleted: ReadonlyArray<string>
 }
-
-const toError = (error: unknown) => error as Error
 
 /** Writes the hunks one after the other. Those before one that fails stay written. */
 export const applyHunksToFiles = Effect.fn("Patch.applyHunksToFiles")(function* (hunks: ReadonlyArray<Hunk>) {

@@ -71,9 +71,9 @@ export const apply = Effect.fnUntraced(function* (db: EffectSQLiteDatabase, chan
     if (!known) yield* db.insert(ProjectTable).values(copy)
     yield* db.update(SessionTable).set(ownSession).where(eq(SessionTable.project_id, from))
     yield* db.update(WorkspaceTable).set({ project_id: to }).where(eq(WorkspaceTable.project_id, from))
-    // Those that the new project has as well are left behind.
+    // Saved permissions that the new project has as well are left behind.
     yield* db.run(sql`update or ignore ${PermissionTable} set project_id = ${to} where project_id = ${from}`)
-    // Takes with it whatever still refers to it, so it comes last.
+    // Deleting the old project deletes every row that still refers to it, so it comes last.
     yield* db.delete(ProjectTable).where(eq(ProjectTable.id, from))
     return
   }

@@ -1,4 +1,5 @@
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
+import { NamedError } from "@zodezidez/core/util/error"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { prefixed } from "@zodezidez/schema/base"
 import * as ServerAuth from "@zodezidez/server/auth"
@@ -33,6 +34,7 @@ const behaviours: Record<string, Effect.Effect<typeof Item.Type, NotFoundError |
   missing: Effect.fail(notFound("Session not found: ses_1")),
   busy: Effect.fail(new SessionBusyError({ sessionID: "ses_1", message: "Session is busy: ses_1" })),
   crash: Effect.die(new Error("secret detail")),
+  named: Effect.die(new NamedError.Unknown({ message: "Agent not found" })),
   configuration: Effect.die(new ConfigError.JsonError({ path: "/a/zodezidez.json", message: "Unexpected end" })),
   lie: Effect.succeed({ name: "lie", size: "large" } as never),
 }
@@ -81,13 +83,18 @@ it("a long reason is cut", () => {
   expect(truncateReason("x".repeat(1025), "…")).toBe(`${"x".repeat(1024)}… (1 more chars)`)
 })
 
-it.each(["crash", "lie"])("what nobody expected is in the log, not in the answer: %s", async (name) => {
+it.each([
+  ["crash", "secret detail"],
+  ["named", "Agent not found"],
+  ["lie", "size"],
+])("what nobody expected is in the log, not in the answer: %s", async (name, detail) => {
   logged.length = 0
   const [status, body] = await ask({ name, size: 1 })
   const message = "Unexpected server error. Check server logs for details."
   const ref = expect.stringMatching(/^err_[0-9a-f]{8}$/)
   expect([status, body]).toEqual([500, { name: "UnknownError", data: { message, ref } }])
-  expect(logged).toEqual([["Error", ["failed", expect.objectContaining({ ref: body.data.ref })]]])
+  const fields = expect.objectContaining({ ref: body.data.ref, error: expect.stringContaining(detail) })
+  expect(logged).toEqual([["Error", ["failed", fields]]])
 })
 
 it("a broken configuration is explained to its owner", async () => {

@@ -35,6 +35,11 @@ it("gives the routes of the first generation their old form", () => {
   )
 })
 
+it.each(["/pty/{ptyID}/connect", "/api/pty/{ptyID}/connect"])("tells how to open the socket at %s", (path) => {
+  const names = paths[path].get.parameters.map(({ name }: { name: string }) => name)
+  expect(names).toEqual(expect.arrayContaining(["cursor", "ticket"]))
+})
+
 it("keeps null where it has a meaning", () => {
   const warp = resolve(
     schemas,

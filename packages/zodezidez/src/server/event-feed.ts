@@ -89,7 +89,7 @@ const make = Effect.gen(function* () {
       instances.set(stream, subject)
       stream.once("close", () => instances.delete(stream))
       return yield* respond("event", stream, () => {
-        send([stream], { type: "server.request.aborted", properties: {} })
+        send([stream], notice("server.request.aborted"))
         stream.finish()
       })
     }),

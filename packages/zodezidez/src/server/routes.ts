@@ -124,6 +124,7 @@ const aroundApis = (options: Options) =>
     }),
   ).layer
 
+/** It also names "Origin" in `vary`, on preflights too, so that no cache gives one page the answer for another. */
 const cors = (options: Options) =>
   HttpRouter.middleware(
     HttpMiddleware.cors({ allowedOrigins: (origin) => isAllowedCorsOrigin(origin, options), maxAge: 86_400 }),

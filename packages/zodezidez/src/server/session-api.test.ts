@@ -1,7 +1,9 @@
 // Second-generation sessions over `/api`, with the whole server, real Git and a scripted model.
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readFileSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
-import { writeFiles } from "@zodezidez/core/testing/git-repository"
+import { temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
+import * as Answers from "@zodezidez/llm/testing/answers"
+import { sse } from "@zodezidez/llm/testing/provider"
 import { describe, expect, it, onTestFinished, vi } from "vitest"
 import { openSession, projectFor, promptsOf, type Setting, until } from "../testing/event-session.ts"
 import * as ModelServer from "../testing/model-server.ts"
@@ -132,6 +134,78 @@ describe("prompts", () => {
     expect(third[0]).toEqual(first[0])
     expect(JSON.stringify(third).match(/These instructions replace all.*?Be kind/g)).toHaveLength(1)
   })
+
+  it.each([
+    ["inside the project", (directory: string) => directory, true],
+    ["out of the project", () => temporaryFolder(), false],
+  ])("judges instructions by where their link leads: %s", async (_, folderFor, isTold) => {
+    const session = await start()
+    const folder = folderFor(session.directory)
+    writeFiles(folder, { "linked.md": "Behind the link" })
+    symlinkSync(join(folder, "linked.md"), join(session.directory, "AGENTS.md"))
+    session.script(done)
+    await session.say("Go")
+    expect(session.model.requests[0]!.body.messages[0].content.includes("Behind the link")).toBe(isTold)
+  })
+})
+
+describe("the vendors' own protocols", () => {
+  const { CALLS, SIGNATURE, TEXT, THOUGHT } = Answers
+  it.each([
+    {
+      npm: "@ai-sdk/openai",
+      request: { path: "/v1/responses", headers: { authorization: "Bearer secret" } },
+      answers: [
+        sse(...Answers.responsesEvents),
+        sse({ type: "response.output_text.delta", item_id: "last", delta: "Done" }, Answers.responsesEvents.at(-1)!),
+      ],
+      history: {
+        input: expect.arrayContaining([
+          expect.objectContaining({ type: "reasoning", encrypted_content: SIGNATURE }),
+          { type: "function_call_output", call_id: "call_0", output: expect.stringContaining("inside") },
+          { type: "function_call_output", call_id: "call_1", output: expect.stringContaining("Unable to grep") },
+        ]),
+      },
+    },
+    {
+      npm: "@ai-sdk/anthropic",
+      request: { path: "/v1/messages", headers: { "x-api-key": "secret" } },
+      answers: [
+        Answers.anthropic,
+        sse(
+          ...Answers.anthropicBlock(0, { type: "text", text: "" }, [{ type: "text_delta", text: "Done" }]),
+          { type: "message_delta", delta: { stop_reason: "end_turn" } },
+          { type: "message_stop" },
+        ),
+      ],
+      history: {
+        messages: [
+          { role: "user" },
+          { content: [{ thinking: THOUGHT, signature: SIGNATURE }, { text: TEXT }, ...CALLS] },
+          { content: [{ tool_use_id: "call_0", content: expect.stringContaining("inside") }] },
+          { content: [{ tool_use_id: "call_1", is_error: true }] },
+        ],
+      },
+    },
+  ])("runs a turn with reasoning and two tools over $npm", async ({ npm, request, answers, history }) => {
+    const requests: Array<ModelServer.ModelRequest> = []
+    const session = await start({
+      npm,
+      files: { "файл.txt": "inside" },
+      intercept: (received, response) => {
+        response.writeHead(200, { "content-type": "text/event-stream" }).end(answers[requests.push(received) - 1])
+        return true
+      },
+    })
+    expect(await session.say("Go")).toMatchObject({ content: [{ text: "Done" }], finish: "stop" })
+    expect((await session.messages())[1]).toMatchObject({
+      // The pattern of the second call has a line break, which ripgrep refuses.
+      content: [{ text: THOUGHT }, { text: TEXT }, { state: { status: "completed" } }, { state: { status: "error" } }],
+      finish: "tool-calls",
+      tokens: { input: 70, output: 50, cache: { read: 30 } },
+    })
+    expect(requests).toMatchObject([request, { ...request, body: history }])
+  })
 })
 
 describe("stopping", () => {
@@ -163,6 +237,15 @@ describe("stopping", () => {
     expect((await session.messages())[1].content[0].state.error.message).toBe("Tool execution interrupted")
     expect([await session.get("/permission"), session.exists("ran")]).toEqual([[], false])
     expect(await session.say("Again")).toMatchObject({ finish: "stop" })
+  })
+
+  it("ends the drain of a session that is deleted", async () => {
+    const session = await start(asksForBash)
+    session.script([bash("touch ran")])
+    await session.prompt("Go")
+    await session.asked("permission")
+    await session.call("DELETE", `/session/${session.id}`)
+    expect((await session.call("GET", "/api/session/active")).body.data).not.toHaveProperty(session.id)
   })
 
   it("records what an interrupted command has changed", async () => {

@@ -1,12 +1,9 @@
 // The terminals of the current instance as its routes see them: one whose program has exited is gone.
 import * as Pty from "@zodezidez/core/pty"
+import { ptyNotFound } from "@zodezidez/server/not-found"
 import { Effect } from "effect"
 import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { PtyNotFoundError } from "./errors.ts"
-
-const notFound = ({ ptyID }: Pty.NotFoundError | Pty.ExitedError) =>
-  new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` })
 
 export const make = Effect.map(InstanceLocation.Service, (location) => {
   const use = <A, E>(operation: (pty: Pty.Interface) => Effect.Effect<A, E>) =>
@@ -21,7 +18,7 @@ export const make = Effect.map(InstanceLocation.Service, (location) => {
       Effect.flatMap(pty.get(id), (info) =>
         info.status === "running" ? operation(pty, info) : Effect.fail(new Pty.ExitedError({ ptyID: id })),
       ),
-    ).pipe(Effect.mapError(notFound))
+    ).pipe(Effect.mapError(ptyNotFound))
 
   return { use, useOne }
 })

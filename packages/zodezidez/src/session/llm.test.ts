@@ -4,7 +4,7 @@ import { waitFor } from "@zodezidez/core/testing/eventually"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { jsonSchema, tool } from "ai"
-import { Effect, Fiber, Logger, Stream } from "effect"
+import { Effect, Fiber, Logger, Stream, Tracer } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import { ResponseStreamError } from "../provider/error.ts"
@@ -58,6 +58,42 @@ const collect = (input?: Partial<LLM.StreamInput>, world: World = {}) =>
   inServer(world, Effect.flatMap(call(input), Stream.runCollect))
 
 const types = (events: Iterable<LLMEvent>) => Array.from(events, ({ type }) => type)
+
+describe("telemetry", () => {
+  const spansOf = (openTelemetry: boolean) =>
+    Effect.gen(function* () {
+      const spans: Array<Tracer.Span> = []
+      const tracer = Tracer.make({
+        span: (options) => {
+          spans.push(new Tracer.NativeSpan(options))
+          return spans.at(-1)!
+        },
+      })
+      models.reply([{ tool: "read", input: {}, id: "c" }])
+      const world = { config: { experimental: { openTelemetry } }, model: { headers: { "x-api-key": "hunter2" } } }
+      yield* Effect.withTracer(collect({ tools: tools(() => Promise.reject(new Error("gone"))) }, world), tracer)
+      return spans.filter(({ name }) => name.startsWith("ai."))
+    })
+
+  it.live("puts the SDK's spans below the server's, with the session and without keys", () =>
+    Effect.gen(function* () {
+      const spans = yield* spansOf(true)
+      expect(spans).toMatchObject([
+        { name: "ai.streamText", parent: { value: { name: "LLM.run" } }, status: { exit: { _tag: "Success" } } },
+        { name: "ai.streamText.doStream", parent: { value: { name: "ai.streamText" } }, status: { _tag: "Ended" } },
+        { name: "ai.toolCall", parent: { value: { name: "ai.streamText" } }, status: { exit: { _tag: "Failure" } } },
+      ])
+      for (const { attributes } of spans) {
+        expect(attributes.get("session.id")).toBe(sessionID)
+        expect([...attributes.values()]).not.toContain("hunter2")
+      }
+    }),
+  )
+
+  it.live("records no call unless the configuration asks for it", () =>
+    Effect.map(spansOf(false), (spans) => expect(spans).toEqual([])),
+  )
+})
 
 it.live("streams an answer with a tool call, its result, and then the end of the step", () =>
   Effect.gen(function* () {

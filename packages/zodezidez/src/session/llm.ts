@@ -15,6 +15,7 @@ import * as Permission from "../permission/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "../provider/error.ts"
 import * as Provider from "../provider/provider.ts"
+import { telemetry } from "../provider/telemetry.ts"
 import * as ProviderTransform from "../provider/transform.ts"
 import { adapterState, toLLMEvents } from "./llm/ai-sdk.ts"
 import type { StreamInput } from "./llm/input.ts"
@@ -105,7 +106,6 @@ const make = Effect.gen(function* () {
     const { fork } = yield* EffectBridge.make()
     const runs = new ToolRuns()
     const tools = runs.wrap(prepared.tools)
-    const { experimental, username = "unknown" } = yield* config.get()
     const { fullStream } = sdk.streamText({
       model: sdk.wrapLanguageModel({ model: language, middleware: middleware(model, messageTransformOptions) }),
       // The SDK checks each message of a prompt, which takes long in a long session. Those of a step it takes as they are.
@@ -121,15 +121,10 @@ const make = Effect.gen(function* () {
       headers,
       abortSignal,
       maxRetries: retries,
-      // The adapter reads what Copilot bills from them.
+      // The adapter reads what Copilot bills from the raw chunks.
       includeRawChunks: providerID.includes("github-copilot"),
       experimental_repairToolCall: repairToolCall(tools),
-      // Goes to the tracer that a plugin may have set up for the process.
-      experimental_telemetry: {
-        isEnabled: experimental?.openTelemetry === true,
-        functionId: "session.llm",
-        metadata: { userId: username, sessionId: sessionID },
-      },
+      experimental_telemetry: yield* telemetry(yield* config.get(), { functionId: "session.llm", sessionID }),
       // Requests can hold many images.
       experimental_include: { requestBody: false },
       onError: ({ error }) => void fork(Effect.logError("stream error", { ...call, error: errorMessage(error) })),
@@ -156,9 +151,9 @@ const make = Effect.gen(function* () {
   })
 })
 
-/** The first call loads it, not the server's start. */
+/** The first model call loads the SDK, not the server's start. */
 const loadSDK = () => {
-  // It would write to the console.
+  // The SDK would write its warnings to the console.
   globalThis.AI_SDK_LOG_WARNINGS = false
   return import("ai")
 }

@@ -97,8 +97,9 @@ const statements = Effect.map(Database.Service, ({ db }) => {
 type PartRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["parts"]["all"]>>[number]
 type MessageRow = Pick<typeof MessageTable.$inferSelect, "id" | "data">
 
+// The data of a row is parsed for this reader alone, and a long history has thousands of rows: it is not copied.
 const toPart = ({ id, message: messageID, session: sessionID, data }: PartRow) =>
-  ({ ...data, id, messageID, sessionID }) as V1.Part
+  Object.assign(data, { id, messageID, sessionID }) as V1.Part
 
 const partsOf = Effect.fnUntraced(function* (messageIDs: ReadonlyArray<V1.MessageID>) {
   const groups = new Map<string, Array<V1.Part>>(messageIDs.map((id) => [id, []]))
@@ -109,7 +110,12 @@ const partsOf = Effect.fnUntraced(function* (messageIDs: ReadonlyArray<V1.Messag
 
 const withParts = (sessionID: SessionID, rows: ReadonlyArray<MessageRow>) =>
   Effect.map(partsOf(rows.map(({ id }) => id)), (parts) =>
-    rows.map(({ id, data }): V1.WithParts => ({ info: { ...data, id, sessionID } as V1.Info, parts: parts.get(id)! })),
+    rows.map(
+      ({ id, data }): V1.WithParts => ({
+        info: Object.assign(data, { id, sessionID }) as V1.Info,
+        parts: parts.get(id)!,
+      }),
+    ),
   )
 
 /** The parts of a message in their order. */

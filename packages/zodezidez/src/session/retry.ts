@@ -25,7 +25,7 @@ type APIError = typeof SessionV1.APIError.Schema.Type
 
 /** Nothing when another attempt is pointless. */
 export const retryable = (error: SessionV1.AssistantError, provider: string): Verdict | undefined => {
-  // That takes a compaction.
+  // An overflow needs a compaction, not another attempt.
   if (SessionV1.ContextOverflowError.isInstance(error)) return undefined
   if (SessionV1.APIError.isInstance(error)) return retryableAnswer(error, provider)
 

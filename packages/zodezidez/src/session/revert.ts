@@ -58,7 +58,7 @@ const make = Effect.gen(function* () {
 
   const revert = Effect.fnUntraced(function* ({ sessionID, ...target }: RevertInput) {
     const session = yield* get(sessionID)
-    // This gives a step that a killed server has left its patch.
+    // A step that a killed server left unfinished gets its patch here.
     const messages = yield* Effect.provideContext(Abandoned.settle(yield* messagesOf(sessionID)), services)
     const reverted = findReverted(messages, target)
     if (!reverted) return session

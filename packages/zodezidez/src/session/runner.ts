@@ -73,7 +73,7 @@ export const make = <A, E = never>(
     Effect.flatMap(Effect.exit(Effect.interruptible(run.work)), (exit) => {
       const isCurrent = state.type === "Running" && state.run === run
       const wasInterrupted = Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
-      // What made the loop fail may be no matter of theirs.
+      // Callers that joined get another pass also after a failure, which may not concern their prompts.
       if (isCurrent && run.joined && !wasInterrupted) {
         run.joined = false
         return perform(run)

@@ -212,7 +212,7 @@ const make = Effect.gen(function* () {
   }, read)
 
   const updateMessage = Effect.fn("Session.updateMessage")(function* <M extends V1.Info>(message: M) {
-    // Whoever writes the message goes on changing it.
+    // A copy, because the caller goes on changing its message.
     yield* events.publish(V1.Event.MessageUpdated, { sessionID: message.sessionID, info: { ...message } })
     return message
   })

@@ -79,7 +79,7 @@ const make = Effect.gen(function* () {
         const diffs = yield* computeDiff({ messages: turn.reverse() })
 
         const store = Effect.gen(function* () {
-          // A revert may have removed it meanwhile.
+          // A revert may have removed the message meanwhile.
           const message = yield* userMessage(sessionID, messageID)
           // The changes hold whole files, and each update of the message is kept as an event.
           if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return

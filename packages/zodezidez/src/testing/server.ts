@@ -20,9 +20,11 @@ export const serve = async (options: Partial<Server.Options> = {}) => {
         const parts = (rest + text).split("\n\n")
         rest = parts.pop()!
         // A line that begins with a colon is a comment.
-        frames.push(
-          ...parts.filter((part) => !part.startsWith(":")).map((part) => JSON.parse(part.slice("data: ".length))),
-        )
+        const sent = parts
+          .filter((part) => !part.startsWith(":"))
+          .map((part) => JSON.parse(part.slice("data: ".length)))
+        // A heartbeat comes only when a busy machine has made the test slow.
+        frames.push(...sent.filter((frame) => (frame.payload ?? frame).type !== "server.heartbeat"))
       }
     }
     const ended = read().catch(() => {})

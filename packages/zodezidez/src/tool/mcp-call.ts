@@ -1,6 +1,8 @@
 // One call of an MCP tool, whether the model makes it or a script of the model: plugins hear of it before and after,
 // and the user is asked.
+
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
+import { toError } from "@zodezidez/core/util/error-format"
 import { Effect } from "effect"
 import * as McpCatalog from "../mcp/catalog.ts"
 import type * as MCP from "../mcp/index.ts"
@@ -36,7 +38,7 @@ export const callMcpTool = Effect.fnUntraced(function* ({
   const attributes = { "tool.name": key, "tool.call_id": callID, "session.id": sessionID, "message.id": messageID }
   const request = Effect.tryPromise({
     try: (interrupted) => McpCatalog.callTool(tool, args, AbortSignal.any([abort, interrupted])),
-    catch: McpCatalog.toError,
+    catch: toError,
   })
   const raw = yield* context
     .ask({ permission: key, metadata: {}, patterns: ["*"], always: ["*"] })

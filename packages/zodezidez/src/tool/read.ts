@@ -1,7 +1,7 @@
 // The tool that shows a file or a directory to the model: text in numbered lines, images and PDFs as they are.
 import { basename, dirname, extname, join } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
-import { mimeType } from "@zodezidez/core/util/path"
+import { mimeType } from "@zodezidez/core/util/mime-type"
 import { NonNegativeInt } from "@zodezidez/schema/base"
 import { Effect, Option, Schema, Stream } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"

@@ -55,6 +55,7 @@ export const ShellTool = Tool.define(
           const instance = yield* InstanceState.context
           const cwd =
             workdir === undefined ? instance.directory : yield* Scan.resolvePath(workdir, instance.directory, shell)
+          // Before the scan, which asks for assignments to the variables that the command inherits.
           const env = yield* shellEnv(context, cwd)
           yield* Scan.ask(context, yield* Scan.collect(command, cwd, shell, instance, env), command)
           return yield* run({ shell, command, cwd, env, timeout }, context)

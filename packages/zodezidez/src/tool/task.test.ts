@@ -3,6 +3,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { waitFor } from "@zodezidez/core/testing/eventually"
 import { SessionID } from "@zodezidez/schema/session-id"
 import type { Rule } from "@zodezidez/schema/v1/permission"
+import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Deferred, Effect, Fiber, Layer } from "effect"
 import { describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
@@ -26,13 +27,15 @@ interface World {
   readonly background?: boolean
   /** What a subagent says, or the calling agent when the result of a background task comes. */
   readonly answer?: (input: PromptInput) => Effect.Effect<string>
+  /** What the session engine has stored in the answer. */
+  readonly error?: SessionV1.Assistant["error"]
 }
 
 const text = ({ parts: [part] }: PromptInput) => (part?.type === "text" ? part.text : "")
 
 /** Runs a test in a session whose latest message calls the tool. */
 const run = <A, E>(
-  { config = {}, background = false, answer = (input) => Effect.succeed(`Did ${text(input)}`) }: World,
+  { config = {}, background = false, answer = (input) => Effect.succeed(`Did ${text(input)}`), error }: World,
   test: (world: {
     readonly parent: Session.Info
     readonly prompts: ReadonlyArray<PromptInput>
@@ -52,7 +55,7 @@ const run = <A, E>(
     prompt: (input) =>
       Effect.gen(function* () {
         prompts.push(input)
-        const info = assistantMessage(userMessage(input.sessionID))
+        const info = assistantMessage(userMessage(input.sessionID), error && { error })
         return { info, parts: [partOf(info, { type: "text", text: yield* answer(input) })] }
       }),
   }
@@ -154,6 +157,24 @@ describe("a task", () => {
         expect((yield* Effect.flip(call({}, { sessionID }))).message).toBe(
           'Subagent depth limit reached (1). Increase "subagent_depth" to allow nested subagents.',
         )
+      }),
+    ),
+  )
+
+  it.live.each<readonly [NonNullable<World["error"]>, RegExp]>([
+    [
+      { name: "APIError", data: { message: "Out of credit", isRetryable: false } },
+      /^The subagent failed \(task_id: ses_\w+\): Out of credit$/,
+    ],
+    [{ name: "MessageOutputLengthError", data: {} }, /state="completed">\n<task_result>\nDid it/],
+  ])("tells a failed answer from one that was cut short: %j", ([error, expected]) =>
+    run({ error }, ({ call }) =>
+      Effect.gen(function* () {
+        const told = yield* Effect.match(call(), {
+          onFailure: ({ message }) => message,
+          onSuccess: ({ output }) => output,
+        })
+        expect(told).toMatch(expected)
       }),
     ),
   )

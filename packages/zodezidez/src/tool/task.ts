@@ -2,6 +2,7 @@
 // waits for it, or leaves it in the background, from where its result comes to the calling session as a message.
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
+import { errorMessage } from "@zodezidez/core/util/error-format"
 import { optional } from "@zodezidez/schema/base"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
@@ -61,12 +62,19 @@ const modelOf = ({ agent, caller }: Pick<Task, "agent" | "caller">) => {
   return agent.model ? { model: agent.model } : { model: { modelID, providerID }, variant }
 }
 
-/** One run of the subagent, which gives its last words. */
+/** After these errors, what the subagent has said so far is still its answer. */
+const cutShort: ReadonlySet<string> = new Set(["MessageAbortedError", "MessageOutputLengthError"])
+
+/** One run of the subagent, which gives its last words. The session engine stores a provider's failure in the answer. */
 const run = Effect.fn("TaskTool.runTask")(function* (task: Task) {
   const { args, ops, agent, sessionID } = task
   const parts = yield* ops.resolvePromptParts(args.prompt)
   const messageID = SessionV1.MessageID.ascending()
   const answer = yield* ops.prompt({ sessionID, messageID, ...modelOf(task), agent: agent.name, parts })
+  const error = answer.info.role === "assistant" ? answer.info.error : undefined
+  if (error && !cutShort.has(error.name)) {
+    return yield* Tool.fail(`The subagent failed (task_id: ${sessionID}): ${errorMessage(error)}`)
+  }
   return answer.parts.findLast((part) => part.type === "text")?.text ?? ""
 })
 

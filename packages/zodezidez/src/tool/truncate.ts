@@ -44,12 +44,12 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Truncate") {}
 
-const mayDelegate = (agent: Reader | undefined) =>
+const hasTaskTool = (agent: Reader | undefined) =>
   agent !== undefined && evaluate("task", "*", agent.permission).action !== "deny"
 
 const hint = (path: string, agent: Reader | undefined, hasFailed: boolean) =>
   `The tool call ${hasFailed ? "failed and" : "succeeded but"} the output was truncated. Full output saved to: ${path}\n${
-    mayDelegate(agent)
+    hasTaskTool(agent)
       ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
       : "Use Grep to search the full content or Read with offset/limit to view specific sections."
   }`

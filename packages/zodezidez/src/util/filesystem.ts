@@ -9,9 +9,9 @@ import * as Glob from "@zodezidez/core/util/glob"
 import { isMissing, unlessMissing } from "@zodezidez/core/util/missing"
 import { ancestors } from "@zodezidez/core/util/path"
 
+export { mimeType } from "@zodezidez/core/util/mime-type"
 export {
   contains,
-  mimeType,
   normalizePath,
   normalizePathPattern,
   overlaps,

@@ -137,7 +137,7 @@ const make = Effect.gen(function* () {
     const place = branch ? ["-b", branch, directory] : ["--detach", directory, "HEAD"]
     const add = git.run(worktree, ["worktree", "add", "--no-checkout", ...place], "Failed to create git worktree")
     yield* Effect.mapError(add, (message) => new CreateFailedError({ message }))
-    // The boot of its instance records it too.
+    // A failure does no harm: the boot of the worktree's instance records the sandbox too.
     yield* Effect.ignoreCause(projects.addSandbox(project.id, directory))
     yield* boot(info, startCommand).pipe(
       Effect.catchDefect((cause) => Effect.logError("worktree bootstrap failed", { cause })),

@@ -4,9 +4,8 @@ import * as Config from "../../config.ts"
 import * as Global from "../../global.ts"
 import * as Location from "../../location.ts"
 import { define } from "../../plugin/define.ts"
+import { isWebAddress } from "../../util/web-address.ts"
 import { localPath } from "./paths.ts"
-
-const isAddress = (text: string) => URL.canParse(text) && ["http:", "https:"].includes(new URL(text).protocol)
 
 export const ConfigSkillPlugin = define({
   id: "config-skill",
@@ -22,7 +21,7 @@ export const ConfigSkillPlugin = define({
         addFolder("skills", path)
       }
       for (const text of Config.all(entries, "skills").flat()) {
-        if (isAddress(text)) draft.source({ type: "url", url: text })
+        if (isWebAddress(text)) draft.source({ type: "url", url: text })
         else addFolder(text, directory)
       }
     })

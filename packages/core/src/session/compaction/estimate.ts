@@ -1,5 +1,5 @@
 // How many tokens a request has, near enough.
-import type { ContentPart, Message } from "@zodezidez/llm/schema/messages"
+import type { ContentPart } from "@zodezidez/llm/schema/messages"
 import type { LLMRequest } from "@zodezidez/llm/schema/request"
 import * as Token from "../../util/token.ts"
 
@@ -17,9 +17,11 @@ export const estimate = ({ system, messages, tools }: Pick<LLMRequest, "system" 
     part.type === "tool-result" && part.result.type === "content"
       ? { ...part, result: { ...part.result, value: withoutMedia(part.result.value) } }
       : part
-  const texts = messages.map((message: Message) => ({
-    ...message,
-    content: withoutMedia(message.content).map(lighten),
-  }))
-  return Token.estimate(JSON.stringify({ system, messages: texts, tools })) + media * TOKENS_PER_MEDIA
+  // Message by message, so that a long history is never held as one more text.
+  let characters = JSON.stringify({ system, messages: [], tools }).length
+  for (const [index, message] of messages.entries()) {
+    const comma = Math.min(index, 1)
+    characters += comma + JSON.stringify({ ...message, content: withoutMedia(message.content).map(lighten) }).length
+  }
+  return Math.round(characters / Token.CHARACTERS_PER_TOKEN) + media * TOKENS_PER_MEDIA
 }

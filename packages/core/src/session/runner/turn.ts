@@ -7,7 +7,7 @@ import { Message, SystemPart } from "@zodezidez/llm/schema/messages"
 import * as Model from "@zodezidez/schema/model"
 import * as Provider from "@zodezidez/schema/provider"
 import type { SessionDelivery } from "@zodezidez/schema/session-delivery"
-import { Effect, Fiber } from "effect"
+import { Effect, Fiber, Latch } from "effect"
 import * as Agent from "../../agent.ts"
 import * as Config from "../../config.ts"
 import * as Database from "../../database.ts"
@@ -42,6 +42,9 @@ export interface Turn {
 
 /** Each kind happens at most once in a turn: a history that stays too large would be summed up, and paid for, for ever. */
 type Compaction = "before request" | "after overflow"
+
+/** Starting Git halts the event loop, and with it a long request that is still being sent. */
+const REQUEST_HEAD_START = "50 millis"
 
 const promptCacheKey = (sessionID: string) => /^ses_([0-9a-f]{64})$/.exec(sessionID)?.[1] ?? sessionID
 
@@ -78,6 +81,14 @@ export const make = Effect.gen(function* () {
     const cutoff = yield* Event.latestSequence(db, sessionID)
     const queued = promotion === "queue" && (yield* SessionInput.promoteNextQueued(db, events, sessionID))
     return (yield* SessionInput.promoteSteers(db, events, sessionID, cutoff)) > 0 || queued
+  })
+
+  /** Takes a snapshot while the provider reads the request, and at once for whoever waits for it. */
+  const captureMeanwhile = Effect.gen(function* () {
+    const wanted = yield* Latch.make()
+    const due = Effect.timeoutOption(wanted.await, REQUEST_HEAD_START)
+    const taking = yield* Effect.forkChild(Effect.andThen(due, snapshots.capture()))
+    return Effect.andThen(wanted.open, Fiber.join(taking))
   })
 
   /** The user works in the same folder meanwhile, and a revert must not take those changes back. */
@@ -120,8 +131,7 @@ export const make = Effect.gen(function* () {
       return { step, outcome: "before request" } as const
     }
 
-    // Taken while the provider reads the request.
-    const snapshot = Fiber.join(yield* Effect.forkChild(snapshots.capture()))
+    const snapshot = yield* captureMeanwhile
     const variant = session.model?.variant
     const reference = { id: Model.ID.make(model.id), providerID: Provider.ID.make(model.provider), variant }
     const outcome = yield* Step.run({

@@ -70,7 +70,7 @@ const make = Effect.gen(function* () {
     const target = yield* paths.resolve({ path: hunk.path, kind: "file" })
     if (hunk.type !== "delete") return { hunk, target }
     const entry = resolve(directory, hunk.path)
-    // Fails for all that is no link.
+    // `readLink` fails for every entry that is no link.
     const link = yield* Effect.orElseSucceed(fs.readLink(entry), () => undefined)
     if (link === undefined) return { hunk, target }
     const folder = yield* paths.resolve({ path: dirname(entry), kind: "directory" })

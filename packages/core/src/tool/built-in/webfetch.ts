@@ -5,6 +5,7 @@ import { HttpClient } from "effect/http"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as Platform from "../../effect/app-node-platform.ts"
 import * as Permission from "../../permission.ts"
+import { isWebAddress } from "../../util/web-address.ts"
 import * as Page from "../../web/page.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
@@ -23,8 +24,6 @@ const Input = Schema.Struct({
     }),
   ),
 })
-
-const isWebAddress = (url: string) => URL.canParse(url) && ["http:", "https:"].includes(new URL(url).protocol)
 
 const isTextual = (mime: string) =>
   mime.startsWith("image/")

@@ -1,3 +1,4 @@
+// The `layout` key, which older configuration files may still hold.
 import { Schema } from "effect"
 
 /** Deprecated: the layout is always stretched. */

@@ -8,7 +8,7 @@ import type * as MCP from "./mcp.ts"
 import { migrateProvider } from "./migrate-provider.ts"
 import * as Permission from "./permission.ts"
 
-// These exist in files of the first generation only.
+// These keys exist in files of the first generation only.
 const firstGenerationKeys = [
   ...["logLevel", "server", "command", "reference", "snapshot", "plugin", "autoshare", "disabled_providers"],
   ...["enabled_providers", "small_model", "mode", "agent", "provider", "permission", "tools", "attachment", "layout"],

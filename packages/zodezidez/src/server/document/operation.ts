@@ -46,6 +46,7 @@ const response = (description: string, type: string, component: string): Respons
   content: { [type]: { schema: reference(component) } },
 })
 
+/** An error without a body, as the socket of a terminal answers it, stays without one. */
 const normalizeLegacyErrorResponses = ({ responses }: Operation) => {
   delete responses["401"]
   for (const { status, description, components } of legacyErrors) {

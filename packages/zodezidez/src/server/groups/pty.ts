@@ -83,6 +83,9 @@ export const PtyApi = instanceApi(
 
 const CursorQuery = Schema.Struct({ ...routing, cursor: Schema.optionalKey(Schema.String) })
 
+/** `ticketOf` reads the ticket straight from the URL, so it is only named in the document. */
+const ticketParameter = { name: "ticket", in: "query", required: false, schema: { type: "string" } }
+
 export const PtyConnectApi = terminalSocketApi(
   HttpApiGroup.make("pty-connect")
     .annotateMerge(OpenApi.annotations({ title: "pty", description: "PTY websocket route." }))
@@ -92,12 +95,17 @@ export const PtyConnectApi = terminalSocketApi(
         query: CursorQuery,
         success: Schema.Boolean.annotate({ description: "Connected session" }),
         error: [HttpApiError.ForbiddenNoContent, HttpApiError.NotFoundNoContent],
-      }).annotateMerge(
-        describe(
-          "pty.connect",
-          "Connect to PTY session",
-          "Establish a WebSocket connection to interact with a pseudo-terminal (PTY) session in real-time.",
-        ),
-      ),
+      })
+        .annotateMerge(
+          describe(
+            "pty.connect",
+            "Connect to PTY session",
+            "Establish a WebSocket connection to interact with a pseudo-terminal (PTY) session in real-time.",
+          ),
+        )
+        .annotate(OpenApi.Transform, (operation) => ({
+          ...operation,
+          parameters: [...operation.parameters, ticketParameter],
+        })),
     ),
 )

@@ -1,3 +1,4 @@
+// Answers the routes for a project's configuration and the model providers that it sets up.
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Config from "../../config/config.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for moving a session between the directories of its project.
 import * as MoveSession from "@zodezidez/core/control-plane/move-session"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

@@ -1,3 +1,4 @@
+// Answers the routes for the credentials of model providers and the clients' log lines.
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Auth from "../../auth/index.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for the stream of an instance's events.
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as EventFeed from "../event-feed.ts"

@@ -1,3 +1,4 @@
+// Answers the routes for capabilities, organisations, the tool catalogue, worktrees, all sessions and MCP resources.
 import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

@@ -1,3 +1,4 @@
+// Answers the routes for finding, listing and reading a project's files.
 import { join, resolve } from "node:path"
 import * as FileSystem from "@zodezidez/core/filesystem"
 import * as FSUtil from "@zodezidez/core/fs-util"

@@ -1,3 +1,4 @@
+// Answers the routes for the whole server, whatever the project.
 import { InstallationVersion } from "@zodezidez/core/installation/version"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

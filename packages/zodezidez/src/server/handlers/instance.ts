@@ -1,3 +1,4 @@
+// Answers the routes for an instance's paths, its version control and its helpers.
 import { Path } from "@zodezidez/core/global"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

@@ -1,3 +1,4 @@
+// Answers the routes for a project's MCP servers and signing in to them.
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as MCP from "../../mcp/index.ts"

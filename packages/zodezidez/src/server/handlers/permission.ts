@@ -1,11 +1,9 @@
+// Answers the routes for the agent's permission requests.
+import { permissionNotFound } from "@zodezidez/server/not-found"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Permission from "../../permission/index.ts"
-import { PermissionNotFoundError } from "../errors.ts"
 import { PermissionApi } from "../groups/permission.ts"
-
-export const permissionNotFound = ({ requestID }: Permission.NotFoundError) =>
-  new PermissionNotFoundError({ requestID, message: `Permission request not found: ${requestID}` })
 
 export const permissionHandlers = HttpApiBuilder.group(PermissionApi, "permission", (handlers) =>
   Effect.map(Permission.Service, (permissions) =>

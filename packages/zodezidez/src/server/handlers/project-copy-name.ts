@@ -1,3 +1,4 @@
+// Has a small model name a copy of a project after its task. Without a task or an answer the name is a random one.
 import * as Slug from "@zodezidez/core/util/slug"
 import { Clock, Effect, Stream } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

@@ -1,3 +1,4 @@
+// Answers the routes for the projects that the server knows.
 import * as ProjectV2 from "@zodezidez/core/project"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

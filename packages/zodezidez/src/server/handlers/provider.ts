@@ -1,3 +1,4 @@
+// Answers the routes for model providers and signing in to them.
 import * as ModelFeed from "@zodezidez/core/model-feed"
 import { Effect, Schema } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
@@ -49,7 +50,7 @@ export const providerHandlers = HttpApiBuilder.group(
       .handleAll({
         list: Effect.fn("ProviderHttpApi.list")(function* () {
           const listing = listAll(yield* feed.get(), yield* provider.list(), yield* config.get())
-          // It is plain JSON, and too long to be checked on every request.
+          // The listing is plain JSON, and too long to be checked on every request.
           return HttpServerResponse.jsonUnsafe(listing)
         }),
         auth: Effect.fn("ProviderHttpApi.auth")(() => signIn.methods()),
@@ -70,7 +71,11 @@ export const providerHandlers = HttpApiBuilder.group(
           )
           const authorization = yield* signIn
             .authorize({ ...params, ...input })
-            .pipe(Effect.catchTag("ProviderAuthMethodUnknown", Effect.die), Effect.mapError(mapProviderAuthError))
+            .pipe(
+              Effect.catchTag("ProviderAuthMethodUnknown", Effect.die),
+              Effect.mapError(mapProviderAuthError),
+              Effect.withSpan("ProviderHttpApi.authorize"),
+            )
           return authorization ?? null
         }),
       )

@@ -1,3 +1,4 @@
+// Attaches a client to a terminal over a WebSocket.
 import type * as Pty from "@zodezidez/core/pty"
 import * as PtyTicket from "@zodezidez/server/pty-ticket"
 import * as TerminalSocket from "@zodezidez/server/terminal-socket"

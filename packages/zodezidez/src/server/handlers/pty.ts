@@ -1,3 +1,4 @@
+// Answers the routes for the terminals of a project.
 import * as Shell from "@zodezidez/core/shell"
 import * as PtyTicket from "@zodezidez/server/pty-ticket"
 import { Effect } from "effect"

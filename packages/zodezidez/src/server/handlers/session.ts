@@ -1,7 +1,10 @@
+// Answers the routes for the chats of a project.
 import * as Database from "@zodezidez/core/database"
 import { Flag } from "@zodezidez/core/flag/flag"
+import * as SessionV2 from "@zodezidez/core/session"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { SessionID } from "@zodezidez/schema/session-id"
+import { permissionNotFound } from "@zodezidez/server/not-found"
 import { Context, Effect, Stream } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
@@ -26,7 +29,6 @@ import { SessionApi } from "../groups/session.ts"
 import { CreateInput, ForkPayload } from "../groups/session-input.ts"
 import { unknownWorkspace } from "../middleware/workspace-routing.ts"
 import { optionalBody } from "./optional-body.ts"
-import { permissionNotFound } from "./permission.ts"
 import { answerMessages } from "./session-messages.ts"
 import { view } from "./session-view.ts"
 import { makeBackground, makeSummarize } from "./session-work.ts"
@@ -48,6 +50,7 @@ const orBadRequest = <A, E, R>(work: Effect.Effect<A, E, R>) =>
   )
 
 const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.FromGroup<Group>) {
+  const drains = yield* SessionV2.Service
   const permissions = yield* Permission.Service
   const prompts = yield* SessionPrompt.Service
   const reverts = yield* SessionRevert.Service
@@ -108,6 +111,8 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       ),
 
       remove: Effect.fn("SessionHttpApi.remove")(function* ({ params }) {
+        // A drain would run on, and what it asks could no longer be answered.
+        yield* drains.interrupt(params.sessionID)
         yield* Effect.catchTag(sessions.remove(params.sessionID), "NotFoundError", notFound)
         return true
       }, Effect.uninterruptible),

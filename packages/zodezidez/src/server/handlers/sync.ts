@@ -1,3 +1,4 @@
+// Answers the routes for keeping one history of sessions with a control plane.
 import { Effect, Stream } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

@@ -1,3 +1,4 @@
+// Answers the routes for the workspaces of a project.
 import * as SessionV2 from "@zodezidez/core/session"
 import { Cause, Effect, Fiber } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"

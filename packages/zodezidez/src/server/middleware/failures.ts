@@ -1,9 +1,10 @@
 // Turns a failure that nobody expected into an answer that gives away no more than a reference to the log. Expected ones
 // are answered as their route declares them.
-import { randomUUID } from "node:crypto"
+
 import { NamedError } from "@zodezidez/core/util/error"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
-import { Cause, Effect } from "effect"
+import { logUnexpected } from "@zodezidez/server/unexpected"
+import { Cause, Effect, Predicate } from "effect"
 import { isHttpServerError } from "effect/http/HttpServerError"
 import { isRespondable } from "effect/http/HttpServerRespondable"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
@@ -17,18 +18,22 @@ const configurationErrors = [
 ]
 const isConfigurationError = (defect: unknown) => configurationErrors.some((kind) => kind.isInstance(defect))
 
-/** Some defects are answers themselves, or know theirs. */
+/** Whether a defect is an HTTP response, or can be turned into one. */
 const isAnswer = (defect: unknown) =>
   HttpServerResponse.isHttpServerResponse(defect) || isHttpServerError(defect) || isRespondable(defect)
+
+/** A named error has its message in its data. The rest of the data stays out of the log: an address may hold a key. */
+const describe = (defect: unknown) =>
+  defect instanceof NamedError && Predicate.hasProperty(defect.data, "message")
+    ? `${defect.name}: ${defect.data.message}`
+    : String(defect)
 
 const answer = Effect.fnUntraced(function* (defect: unknown, cause: Cause.Cause<unknown>) {
   if (defect instanceof NamedError && isConfigurationError(defect)) {
     return HttpServerResponse.jsonUnsafe(defect.toObject(), { status: 400 })
   }
-  const ref = `err_${randomUUID().slice(0, 8)}`
-  yield* Effect.logError("failed", { ref, error: String(defect), cause: Cause.pretty(cause) })
-  const message = "Unexpected server error. Check server logs for details."
-  return HttpServerResponse.jsonUnsafe(new NamedError.Unknown({ message, ref }).toObject(), { status: 500 })
+  const fields = yield* logUnexpected("failed", { error: describe(defect), cause: Cause.pretty(cause) })
+  return HttpServerResponse.jsonUnsafe(new NamedError.Unknown(fields).toObject(), { status: 500 })
 })
 
 export const failures = <E, R>(handle: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>) =>

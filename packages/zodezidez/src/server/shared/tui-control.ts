@@ -1,5 +1,5 @@
 // The requests for a terminal client and its responses, one queue of each for the whole process. Nothing in the server
-// makes such a request or reads a response yet.
+// makes such a request or reads a response.
 import { Schema } from "effect"
 import { AsyncQueue } from "../../util/queue.ts"
 

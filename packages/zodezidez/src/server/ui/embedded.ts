@@ -1,5 +1,5 @@
 // Serves the web UI from the files that a build brings along.
-import { mimeType } from "@zodezidez/core/util/path"
+import { mimeType } from "@zodezidez/core/util/mime-type"
 import { Effect, type FileSystem } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { cspForHtml } from "./policy.ts"

@@ -23,7 +23,7 @@ export const websocket = Effect.fnUntraced(
     const fromClient = yield* client.reader
     const toClient = yield* client.writer
     const protocols = ProxyUtil.websocketProtocols(request.headers)
-    // It is closed in the normal way when the scope ends.
+    // The socket to the target is closed in the normal way when the scope ends.
     const target = yield* Socket.makeWebSocket(ProxyUtil.websocketTargetURL(url.href), { protocols })
     const toTarget = yield* target.writer
 

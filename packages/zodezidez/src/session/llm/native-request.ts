@@ -73,7 +73,8 @@ const toPart = (part: unknown): ContentPart => {
 const toMessage = ({ role, content, providerOptions }: ModelMessage): Parameters<typeof Message.make>[0] => ({
   role,
   content: typeof content === "string" ? content : content.map(toPart),
-  ...(isRecord(providerOptions) && { native: { providerOptions } }),
+  // The Chat protocol looks under `openaiCompatible` for reasoning that was moved out of the content.
+  ...(isRecord(providerOptions) && { native: { providerOptions, openaiCompatible: providerOptions.openaiCompatible } }),
 })
 
 const jsonSchemaOf = (schema: unknown) => {

@@ -88,6 +88,25 @@ test("the SDK's messages become the library's", () => {
   ])
 })
 
+test("earlier reasoning reaches a model that takes it as a field of the message", async () => {
+  const capabilities = { interleaved: { field: "reasoning_content" } } as const
+  const bodies: Array<unknown> = []
+  const stream = (request: LLMRequest) =>
+    Stream.fromEffect(LLMClient.prepare(request)).pipe(
+      Stream.map(({ body }) => {
+        bodies.push(body)
+        return LLMEvent.finish({ reason: "stop" })
+      }),
+    )
+  const call = input("zodezidez", "openai-compatible", undefined, {
+    model: model("m", { providerID: "zodezidez", url: "http://a", capabilities }),
+    messages: [{ role: "assistant", content: [{ type: "reasoning", text: "hm" }] }],
+    llmClient: { stream },
+  })
+  await Effect.runPromise(Stream.runDrain(streamOf(call)))
+  expect(bodies).toMatchObject([{ messages: [{ role: "assistant", reasoning_content: "hm" }] }])
+})
+
 test("a sign-in's calls go through the provider's own request function", async () => {
   const sent: Array<Headers> = []
   const send: typeof fetch = async (_, init) => {

@@ -110,6 +110,11 @@ it("gives every tool call a result", async () => {
       { stripMedia: true, toolOutputMaxChars: 10 },
       { type: "text", value: "0123456789\n[Tool output truncated for compaction: omitted 15 chars]" },
     ],
+    [
+      completed("ab😀c"),
+      { toolOutputMaxChars: 3 },
+      { type: "text", value: "ab\n[Tool output truncated for compaction: omitted 3 chars]" },
+    ],
   ]
   for (const [part, options, output] of cases) expect(await result(part, model(), options)).toEqual([output])
 })

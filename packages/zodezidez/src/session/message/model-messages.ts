@@ -1,4 +1,5 @@
 // Turns stored messages into those of a model call.
+import { head } from "@zodezidez/core/util/cut"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import type { ModelMessage, ToolSet, UIMessage } from "ai"
 import { Effect } from "effect"
@@ -38,7 +39,8 @@ const supportsMediaInToolResult = ({ api }: Model, mime: string) =>
 
 const truncateToolOutput = (text: string, budget: number | undefined) => {
   if (!budget || text.length <= budget) return text
-  return `${text.slice(0, budget)}\n[Tool output truncated for compaction: omitted ${text.length - budget} chars]`
+  const kept = head(text, budget)
+  return `${kept}\n[Tool output truncated for compaction: omitted ${text.length - kept.length} chars]`
 }
 
 const toModelOutput = ({ output }: { readonly output: ToolOutput }) => {

@@ -51,7 +51,7 @@ export const getUsage = (input: Input): { readonly cost: number; readonly tokens
   const reasoning = clean(usage.reasoningTokens)
   const cache = { write: clean(Number(cacheWrite(input))), read: clean(usage.cacheReadInputTokens) }
   const tokens = {
-    // A number that is none could not be stored.
+    // A total that is missing or NaN could not be stored.
     ...(Number.isFinite(usage.totalTokens) && { total: usage.totalTokens }),
     input: clean(context - cache.read - cache.write),
     output: clean(clean(usage.outputTokens) - reasoning),

@@ -1,5 +1,6 @@
 // Turns what MCP servers answer into text for the model and files beside it.
 import { isRecord } from "@zodezidez/llm/utils/record"
+import { attachmentOf } from "../../tool/attachment.ts"
 import type { Attachment } from "../../tool/tool.ts"
 
 export const MAX_MCP_RESOURCE_BLOB_BYTES = 10 * 1024 * 1024
@@ -38,8 +39,6 @@ const join = (contents: ReadonlyArray<Content>): Content => ({
   attachments: contents.flatMap(({ attachments }) => attachments),
 })
 
-const fileOf = (mime: string, data: string): Attachment => ({ type: "file", mime, url: `data:${mime};base64,${data}` })
-
 const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 
 const DEFAULT_MIME = "application/octet-stream"
@@ -54,7 +53,7 @@ export const fromBlob = (uri: string, mime: string, blob: string): Content => {
   }
   return {
     texts: [`[Binary MCP resource attached: ${uri} (${mime})]`],
-    attachments: [{ ...fileOf(mime, blob), filename: uri }],
+    attachments: [{ ...attachmentOf(mime, blob), filename: uri }],
   }
 }
 
@@ -83,7 +82,7 @@ export const fromToolResult = (content: unknown): Content =>
     (Array.isArray(content) ? content : []).filter(isRecord).map((item): Content => {
       if (item.type === "text") return only(text(item.text) ?? "")
       if (item.type === "image") {
-        return { texts: [], attachments: [fileOf(text(item.mimeType) ?? DEFAULT_MIME, text(item.data) ?? "")] }
+        return { texts: [], attachments: [attachmentOf(text(item.mimeType) ?? DEFAULT_MIME, text(item.data) ?? "")] }
       }
       if (item.type !== "resource" || !isRecord(item.resource)) return { texts: [], attachments: [] }
       const { resource } = item

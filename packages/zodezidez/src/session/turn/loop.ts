@@ -32,7 +32,7 @@ interface Run {
   /** Asked for together with one that has run. The history no longer shows them as pending. */
   readonly subtasks: Array<V1.SubtaskPart>
   readonly relay: Step.Step["relay"]
-  /** What is being written. */
+  /** The assistant message that the running step writes. */
   answer?: Answer
 }
 
@@ -140,7 +140,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     return session
   })
 
-  /** The loop of one run. When it is run again for those who came too late, it knows what it has done already. */
+  /** The loop of one run. Run again for a prompt that was stored after its last read, it skips what it has answered. */
   const run = (sessionID: SessionID): Loop<V1.WithParts, never> => {
     let ended: V1.MessageID | undefined
     return Effect.fn("SessionPrompt.run")(function* (reading) {

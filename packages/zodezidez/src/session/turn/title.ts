@@ -21,7 +21,7 @@ const MAX_LENGTH = 100
 
 const withoutThoughts = (text: string) => {
   const end = text.lastIndexOf("</think>")
-  // Behind it no thought ends any more, and looking for that could take long.
+  // No thought ends after the last "</think>", and searching there for an end could take long.
   const last = end < 0 ? 0 : end + "</think>".length
   return text.slice(0, last).replace(/<think>[\s\S]*?<\/think>\s*/g, "") + text.slice(last).trimStart()
 }

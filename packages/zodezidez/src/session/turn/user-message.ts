@@ -81,7 +81,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     }
   })
 
-  const create = Effect.fnUntraced(function* (input: PromptInput, { isFromModel }: Origin) {
+  const create = Effect.fn("SessionPrompt.createUserMessage")(function* (input: PromptInput, { isFromModel }: Origin) {
     const { sessionID, model, messageID, variant } = input
     const agent = yield* choice.chooseAgent(sessionID, input.agent)
     const info = yield* begin(input, agent)

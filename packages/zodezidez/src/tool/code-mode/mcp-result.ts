@@ -1,8 +1,7 @@
 // What a script gets of an MCP tool's result. Files go past the script, to the result of `execute`.
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/sdk/types.js"
+import { attachmentOf } from "../attachment.ts"
 import type { Attachment } from "../tool.ts"
-
-const fileOf = (mime: string, data: string): Attachment => ({ type: "file", mime, url: `data:${mime};base64,${data}` })
 
 const lastSegment = (uri: string) => uri.split(/[?#]/, 1)[0]!.split("/").findLast(Boolean)
 
@@ -12,7 +11,7 @@ const read = (block: ContentBlock): string | Attachment | undefined => {
       return block.text
     case "image":
     case "audio":
-      return fileOf(block.mimeType, block.data)
+      return attachmentOf(block.mimeType, block.data)
     case "resource_link":
       return `${block.name}: ${block.uri}`
     case "resource": {
@@ -20,7 +19,7 @@ const read = (block: ContentBlock): string | Attachment | undefined => {
       if ("text" in resource) return resource.text
       const filename = lastSegment(resource.uri)
       return {
-        ...fileOf(resource.mimeType ?? "application/octet-stream", resource.blob),
+        ...attachmentOf(resource.mimeType ?? "application/octet-stream", resource.blob),
         ...(filename && { filename }),
       }
     }

@@ -21,14 +21,14 @@ const load = async (path: string): Promise<Readonly<Record<string, unknown>>> =>
   return import(`${href}?${fast(await readFile(path, "utf8"))}`)
 }
 
-const isDefinition = (value: unknown): value is ToolDefinition =>
+const isPluginTool = (value: unknown): value is ToolDefinition =>
   Predicate.isObject(value) && ["args", "description", "execute"].every((key) => key in value)
 
 const toolsIn = Effect.fnUntraced(function* (path: string, instance: InstanceContext) {
   const exports = Object.entries(yield* Effect.promise(() => load(path)))
   const namespace = basename(path, extname(path))
   return yield* Effect.forEach(
-    exports.filter((entry): entry is [string, ToolDefinition] => isDefinition(entry[1])),
+    exports.filter((entry): entry is [string, ToolDefinition] => isPluginTool(entry[1])),
     ([name, definition]) =>
       PluginTool.make(name === "default" ? namespace : `${namespace}_${name}`, definition, instance),
   )
@@ -57,7 +57,7 @@ export const find = Effect.fn("ToolRegistry.customTools")(function* (instance: I
     fs.glob("{tool,tools}/*.{js,ts}", { ...options, cwd }),
   )
   const paths = files.flatMap((found) => found.sort())
-  // They may import packages that are still being installed.
+  // The tool files may import packages that are still being installed.
   if (paths.length > 0) yield* config.waitForDependencies()
   return (yield* Effect.forEach(paths, (path) => orAnnounced(path, toolsIn(path, instance)))).flat()
 }, Effect.orDie)

@@ -10,6 +10,7 @@ it("shows arguments as callers may send them, with their descriptions", () => {
   const schema = jsonSchemaOf({
     count: z.number().positive().default(1).describe("How many"),
     list: z.array(z.string().meta({ title: "T" })).optional(),
+    share: z.number().meta({ minimum: 0, exclusiveMinimum: true }).optional(),
     tree,
   })
   expect(schema).toMatchObject({
@@ -20,6 +21,7 @@ it("shows arguments as callers may send them, with their descriptions", () => {
     },
     required: ["tree"],
   })
+  expect(schema).toHaveProperty("properties.share", { type: "number", minimum: 0 })
   // What refers to itself can be looked up.
   const { $ref } = (schema.properties as { tree: { $ref: string } }).tree
   expect(schema.$defs).toHaveProperty($ref.replace("#/$defs/", ""))

@@ -24,9 +24,19 @@ const descriptions = (root: z.ZodType) => {
   return registry
 }
 
-/** Throws when an argument can't be told in JSON Schema, as a date can't. */
+/** An older draft wrote exclusive bounds as booleans, which providers refuse. A plugin's metadata may still hold them. */
+const dropBooleanBounds = ({ jsonSchema }: { readonly jsonSchema: Record<string, unknown> }) => {
+  for (const key of ["exclusiveMinimum", "exclusiveMaximum"]) {
+    if (typeof jsonSchema[key] === "boolean") delete jsonSchema[key]
+  }
+}
+
+/**
+ * Throws when an argument can't be told in JSON Schema, as a date can't. Definitions stay under `$defs`, where the
+ * references to them point.
+ */
 export const pluginArgsJsonSchema = (schema: z.ZodType): JsonSchema.JsonSchema =>
-  z.toJSONSchema(schema, { io: "input", metadata: descriptions(schema) })
+  z.toJSONSchema(schema, { io: "input", metadata: descriptions(schema), override: dropBooleanBounds })
 
 const isJsonSchema = (value: unknown) => typeof value === "boolean" || Predicate.isObject(value)
 

@@ -1,5 +1,5 @@
 // Turns the tools that plugins and the project's own tool files define into tools of the server.
-import { errorMessage } from "@zodezidez/core/util/error-format"
+import { toError } from "@zodezidez/core/util/error-format"
 import type { ToolContext as PluginContext, ToolDefinition } from "@zodezidez-ai/plugin"
 import { Effect, Schema } from "effect"
 import * as Agent from "../../agent/agent.ts"
@@ -30,7 +30,7 @@ export const make = Effect.fnUntraced(function* (
     const ask = askWith(context, yield* EffectBridge.make())
     const returned = yield* EffectBridge.fromPromise(() =>
       definition.execute(args, { ...context, directory, worktree, ask }),
-    ).pipe(Effect.catchDefect((error) => Effect.fail(error instanceof Error ? error : new Error(errorMessage(error)))))
+    ).pipe(Effect.catchDefect((error) => Effect.fail(toError(error))))
     const result = typeof returned === "string" ? { output: returned } : returned
     const { content, ...truncation } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
     return {

@@ -1,6 +1,8 @@
 // Replaces a piece of a text that the model gives more or less as it reads. The strictest reading that names one place
 // wins; where the text could stand for several places, or for much more than was given, nothing is replaced.
-import { countLines, replacers } from "./replacers.ts"
+
+import { countLines } from "../../util/count-lines.ts"
+import { replacers } from "./replacers.ts"
 
 export class ReplaceError extends Error {
   readonly _tag = "ReplaceError"

@@ -2,6 +2,7 @@
 // proposes the spans of the file that the old text may stand for, as they really read.
 import { escapeRegExp } from "@zodezidez/core/util/escape-regexp"
 import { distance } from "fastest-levenshtein"
+import { countLines } from "../../util/count-lines.ts"
 
 export type Replacer = (content: string, find: string) => Iterable<string>
 
@@ -33,8 +34,6 @@ function* windows({ lines, block }: Page, length: number, accept: (text: () => s
     if (accept(text, first)) yield text()
   }
 }
-
-export const countLines = (text: string) => text.split("\n").length
 
 /** The lines of an old text; a line break at its end begins no further line. */
 const linesOf = (find: string) => {

@@ -1,16 +1,17 @@
 // Finds the paths among a command's arguments, as far as its text alone tells them.
 import { posix, win32 } from "node:path"
-import type { Command } from "./commands.ts"
+import { type Command, CWD } from "./commands.ts"
 import type { Kind } from "./id.ts"
 
 const words = (text: string) => new Set(text.split(/\s+/))
 
-const fileCommands =
-  words(`cd chdir popd pushd push-location set-location rm cp mv mkdir touch chmod chown cat get-content
-  set-content add-content copy-item move-item remove-item new-item rename-item`)
-const cmdFileCommands = words("copy del dir erase md mkdir move rd ren rename rmdir type")
+/** The commands whose arguments are paths. */
+const FILES = words(`rm cp mv mkdir touch chmod chown cat
+  get-content set-content add-content copy-item move-item remove-item new-item rename-item`).union(CWD)
+const CMD_FILES = words("copy del dir erase md mkdir move rd ren rename rmdir type")
 
-const pathParameters = words("-destination -literalpath -path")
+/** PowerShell's parameters whose value is a path. */
+const FLAGS = words("-destination -literalpath -path")
 
 const isPowerShell = (kind: Kind) => kind === "pwsh" || kind === "powershell"
 
@@ -19,15 +20,14 @@ const isOption = (text: string, { name }: Command, kind: Kind) =>
 
 /** The arguments that name files or directories, as they are written. */
 export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<string> => {
-  if (!fileCommands.has(command.name) && !(kind === "cmd" && cmdFileCommands.has(command.name))) return []
+  if (!FILES.has(command.name) && !(kind === "cmd" && CMD_FILES.has(command.name))) return []
   const rest = command.parts.slice(1)
   return rest
     .filter(({ type, text }, index) => {
       if (!isPowerShell(kind)) return !isOption(text, command, kind)
       const before = rest[index - 1]
       return (
-        type !== "command_parameter" ||
-        (before?.type === "command_parameter" && pathParameters.has(before.text.toLowerCase()))
+        type !== "command_parameter" || (before?.type === "command_parameter" && FLAGS.has(before.text.toLowerCase()))
       )
     })
     .map(({ text }) => text)

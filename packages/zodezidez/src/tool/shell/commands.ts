@@ -35,7 +35,8 @@ export interface Reading {
   readonly complete: boolean
 }
 
-const changeDirectory = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])
+/** The commands that change the directory. */
+export const CWD: ReadonlySet<string> = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])
 
 const partTypes = new Set(["command_name", "command_name_expr", "word", "string", "raw_string", "concatenation"])
 const separators = new Set(["command_argument_sep", "redirection"])
@@ -150,7 +151,7 @@ export const read = (root: Node, kind: Kind): Reading => {
     const end = endOf(node)
     const text = source(node.startIndex, end)
     const name = (kind === "bash" ? parts[0]?.text : parts[0]?.text.toLowerCase()) ?? ""
-    const moves = changeDirectory.has(name)
+    const moves = CWD.has(name)
     if (parts[0]) commands.push({ name, parts, text, moves })
     if (parts[0] && !moves) {
       covered.push([node.startIndex, end])

@@ -1,7 +1,7 @@
 // Takes in what a command writes. It keeps the end in memory for the model, a smaller end to show while the command
 // runs, and, once there is more than the model may read, everything in a file.
 import * as FSUtil from "@zodezidez/core/fs-util"
-import { tail } from "@zodezidez/core/util/cut"
+import { lastBytes, tail } from "@zodezidez/core/util/cut"
 import { Effect, type FileSystem } from "effect"
 import { shorten } from "../truncate/shorten.ts"
 import * as Truncate from "../truncate.ts"
@@ -13,14 +13,6 @@ const maximumFileSize = 100_000_000
 /** The end of a text that is too long to show. */
 export const previewOf = (text: string) =>
   text.length <= MAX_METADATA_LENGTH ? text : `...\n\n${tail(text, MAX_METADATA_LENGTH)}`
-
-/** The last bytes of a text, from the start of a character on. */
-const lastBytes = (text: string, count: number) => {
-  const bytes = Buffer.from(text)
-  let start = Math.max(0, bytes.length - count)
-  while ((bytes[start]! & 0xc0) === 0x80) start++
-  return bytes.toString("utf8", start)
-}
 
 /** The last lines of a text that is too long; when there is room for no whole line, the end of the last one. */
 export const tailOf = (text: string, limits: Truncate.Limits) => {

@@ -1,4 +1,5 @@
 // Cuts a text down to whole lines from its beginning or its end, within a number of lines and of bytes.
+import { countLines } from "../../util/count-lines.ts"
 
 export interface Limits {
   readonly maxLines: number
@@ -12,12 +13,6 @@ export interface Shortened {
   readonly preview: string
   readonly removed: number
   readonly unit: "lines" | "bytes"
-}
-
-const countLines = (text: string) => {
-  let count = 1
-  for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) count++
-  return count
 }
 
 /** The lines one by one; a text that ends with a line feed has an empty last line. */

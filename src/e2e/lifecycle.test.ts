@@ -1,7 +1,7 @@
 /** How the real app starts and ends: a second start, every way to quit, and the modes without a window of its own. */
 
 import { execFileSync } from "node:child_process"
-import { globSync, writeFileSync } from "node:fs"
+import { globSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, beforeAll, describe, expect, test } from "vitest"
 import { type App, hasAppWindow, NO_APP_WINDOW, startApp } from "./testing/app.ts"
@@ -30,7 +30,7 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "with a window" : NO_APP_WINDOW, (
     const second = app.machine.startHost()
     await second.printed(/already running/)
     expect(await second.exited).toBe(0)
-    expect(second.output()).not.toContain("diagnostics-started")
+    expect(readdirSync(join(app.userData, "logs", "velto-code"))).toHaveLength(1)
     await expect.poll(state).toBe("normal")
   })
 

@@ -2,12 +2,12 @@
 import { existsSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { at, repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { isRunning } from "@zodezidez/core/testing/is-running"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { TerminalEvent } from "../bridge/records/terminal.ts"
 import type { WorkspaceTarget } from "../bridge/records/workspace.ts"
 import { DEVICE_URL, scriptedGh } from "../main/git/testing/scripted-gh.ts"
 import { PAUSE_AT } from "../main/terminals/flow-control.ts"
-import { isRunning } from "../main/testing/is-running.ts"
 import { hasAppWindow } from "./testing/app.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 

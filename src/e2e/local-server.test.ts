@@ -1,7 +1,7 @@
 // The local agent server as the page meets it, and its life as a child of the real host.
 import { spawnSync } from "node:child_process"
+import { isRunning } from "@zodezidez/core/testing/is-running"
 import { expect, onTestFinished, test } from "vitest"
-import { isRunning } from "../main/testing/is-running.ts"
 import { startApp } from "./testing/app.ts"
 
 /** In the page. */

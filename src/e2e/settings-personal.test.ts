@@ -2,14 +2,13 @@
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest"
 import type { UsageDailyRequest } from "../bridge/records/account.ts"
 import { callbackOf, playService } from "../main/testing/account.ts"
-import { type App, hasAppWindow, startApp } from "./testing/app.ts"
+import { hasAppWindow, NO_APP_WINDOW, startApp } from "./testing/app.ts"
 import { seriousViolations } from "./testing/axe.ts"
 import { openProject } from "./testing/chat.ts"
-import { hasKeyStore, startKeyStore } from "./testing/key-store.ts"
+import { hasKeyStore, NO_KEY_STORE, startKeyStore } from "./testing/key-store.ts"
 import { closeSettings, openSettings } from "./testing/settings.ts"
 import { beginSignIn, gate, type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
-
-const button = (app: App, name: string | RegExp) => app.page.getByRole("button", { name, exact: true })
+import { button } from "./testing/window.ts"
 
 describe("with the user's own model service", () => {
   let it: SignedInApp
@@ -84,7 +83,8 @@ describe("with the user's own model service", () => {
     expect(await look()).toEqual(chosenLook)
   })
 
-  test.skipIf(!hasAppWindow)("the look and the volume survive a restart", async () => {
+  test("the look and the volume survive a restart", async ({ skip }) => {
+    skip(!hasAppWindow, NO_APP_WINDOW)
     const body = await openSettings(it.app, "Уведомления")
     await body.getByRole("slider", { name: "Громкость" }).fill("0.57")
     await body.getByText("57%").waitFor()
@@ -114,47 +114,45 @@ function usageReport({ from, to, timezone }: UsageDailyRequest) {
   return { from, to, timezone, currency: "RUB", days: [{ date: to, ...totals }], totals, generatedAt }
 }
 
-test.skipIf(!hasKeyStore)(
-  "the account shows a year of usage, and the saved copy while the service is down",
-  async () => {
-    const service = await playService({
-      "/oauth/loopback/exchange": () => ({ token: "wanted" }),
-      "/api/auth/get-session": () => ({ user: { name: "Анна", email: "anna@example.com" } }),
-      "/user/usage/daily": () => 503,
-    })
-    const keyStore = await startKeyStore()
-    onTestFinished(() => void keyStore.stop())
-    const supportUrl = "https://support.example.com/chat"
-    const app = await startApp({
-      env: { ...keyStore.env, ZODEZIDEZ_GATEWAY_URL: service.url, ZODEZIDEZ_SUPPORT_URL: supportUrl },
-    })
-    onTestFinished(() => app.close())
-    await fetch(callbackOf(await beginSignIn(app), { code: "1" }))
+test("the account shows a year of usage, and the saved copy while the service is down", async ({ skip }) => {
+  skip(!hasKeyStore, NO_KEY_STORE)
+  const service = await playService({
+    "/oauth/loopback/exchange": () => ({ token: "wanted" }),
+    "/api/auth/get-session": () => ({ user: { name: "Анна", email: "anna@example.com" } }),
+    "/user/usage/daily": () => 503,
+  })
+  const keyStore = await startKeyStore()
+  onTestFinished(() => void keyStore.stop())
+  const supportUrl = "https://support.example.com/chat"
+  const app = await startApp({
+    env: { ...keyStore.env, ZODEZIDEZ_GATEWAY_URL: service.url, ZODEZIDEZ_SUPPORT_URL: supportUrl },
+  })
+  onTestFinished(() => app.close())
+  await fetch(callbackOf(await beginSignIn(app), { code: "1" }))
 
-    const body = await openSettings(app, "Аккаунт и данные")
-    await body.getByText("Не удалось загрузить статистику использования (503)").waitFor()
-    service.routes["/user/usage/daily"] = (_, { req }) => {
-      const { from = "", to = "", timezone = "" } = Object.fromEntries(new URL(req.url!, service.url).searchParams)
-      return usageReport({ from, to, timezone })
-    }
-    await body.getByRole("button", { name: "Повторить" }).click()
-    const days = body.getByRole("button", { name: /^Использование за/ })
-    await days.last().hover()
-    expect(await days.count()).toBe(364)
-    expect(await app.page.getByRole("tooltip").innerText()).toMatch(/Токены\s+1\s500\s+Запросы\s+3\s+Расход\s+12,50\s₽/)
-    expect(await seriousViolations(app.page)).toEqual([])
+  const body = await openSettings(app, "Аккаунт и данные")
+  await body.getByText("Не удалось загрузить статистику использования (503)").waitFor()
+  service.routes["/user/usage/daily"] = (_, { req }) => {
+    const { from = "", to = "", timezone = "" } = Object.fromEntries(new URL(req.url!, service.url).searchParams)
+    return usageReport({ from, to, timezone })
+  }
+  await body.getByRole("button", { name: "Повторить" }).click()
+  const days = body.getByRole("button", { name: /^Использование за/ })
+  await days.last().hover()
+  expect(await days.count()).toBe(364)
+  expect(await app.page.getByRole("tooltip").innerText()).toMatch(/Токены\s+1\s500\s+Запросы\s+3\s+Расход\s+12,50\s₽/)
+  expect(await seriousViolations(app.page)).toEqual([])
 
-    service.routes["/user/usage/daily"] = () => 503
-    await openSettings(app, "Оформление")
-    await openSettings(app, "Аккаунт и данные")
-    await body.getByText("Показана последняя сохранённая версия статистики.").waitFor()
-    expect(await days.count()).toBe(364)
+  service.routes["/user/usage/daily"] = () => 503
+  await openSettings(app, "Оформление")
+  await openSettings(app, "Аккаунт и данные")
+  await body.getByText("Показана последняя сохранённая версия статистики.").waitFor()
+  expect(await days.count()).toBe(364)
 
-    await button(app, "Пополнить").click()
-    await button(app, "Поддержка в Telegram").click()
-    await expect.poll(app.openedUrls).toEqual(expect.arrayContaining([`${service.url}/pricing`, supportUrl]))
-    await button(app, "Выйти").click()
-    await button(app, "Войти").waitFor()
-    expect(app.pageErrors).toEqual([])
-  },
-)
+  await button(app, "Пополнить").click()
+  await button(app, "Поддержка в Telegram").click()
+  await expect.poll(app.openedUrls).toEqual(expect.arrayContaining([`${service.url}/pricing`, supportUrl]))
+  await button(app, "Выйти").click()
+  await button(app, "Войти").waitFor()
+  expect(app.pageErrors).toEqual([])
+})

@@ -1,18 +1,18 @@
 // The SSH dialog and the list of remote projects in the real window, against a real sshd.
-import { readdirSync, readFileSync } from "node:fs"
-import { join } from "node:path"
+import { randomUUID } from "node:crypto"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from "vitest"
 import { startStalledHost } from "../main/ssh/testing/scripted-host.ts"
 import { hasSshd, startTestHost, type TestHost } from "../main/ssh/testing/test-host.ts"
 import { seriousViolations } from "./testing/axe.ts"
 import { openProject } from "./testing/chat.ts"
-import { hasKeyStore, startKeyStore } from "./testing/key-store.ts"
+import { hasKeyStore, NO_KEY_STORE, startKeyStore } from "./testing/key-store.ts"
+import { placesOf } from "./testing/secrets.ts"
 import { closeSettings, openSettings } from "./testing/settings.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 import { sidebarOf } from "./testing/window.ts"
 
-const PASSPHRASE = "a-passphrase-to-hide"
+const PASSPHRASE = randomUUID()
 
 describe.skipIf(!hasSshd)("an SSH project through its screens", () => {
   let it: SignedInApp
@@ -98,7 +98,8 @@ describe.skipIf(!hasSshd)("an SSH project through its screens", () => {
     await sidebarOf(it.app).locator("[aria-current=page]").getByText("shop", { exact: true }).waitFor()
   })
 
-  test.skipIf(!hasKeyStore)("it is back after a restart with its host down, and no secret is readable", async () => {
+  test("it is back after a restart with its host down, and no secret is readable", async ({ skip }) => {
+    skip(!hasKeyStore, NO_KEY_STORE)
     await host.stop()
     await it.restart()
     await sidebarOf(it.app).getByText("Местный чат").waitFor()
@@ -107,9 +108,7 @@ describe.skipIf(!hasSshd)("an SSH project through its screens", () => {
     await button("Подключиться к shop").click()
     await body.getByText("Не удалось подключиться к 127.0.0.1").waitFor()
 
-    const stores = readdirSync(it.app.userData).filter((name) => name.includes("ssh"))
-    expect(stores).not.toEqual([])
-    for (const name of stores) expect(readFileSync(join(it.app.userData, name), "utf8")).not.toContain(PASSPHRASE)
+    expect(placesOf(it.app, PASSPHRASE)).toEqual([])
 
     await host.start()
     await button("Подключиться к shop").click()

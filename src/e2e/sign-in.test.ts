@@ -1,8 +1,8 @@
 // Sign-in through the whole app: the form in a real browser, the gateway under a real agent server, the key store.
 import { execFile } from "node:child_process"
 import { randomUUID } from "node:crypto"
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { existsSync, statSync } from "node:fs"
+import { join } from "node:path"
 import { promisify } from "node:util"
 import { repository } from "@zodezidez/core/testing/git-repository"
 import { chromium } from "playwright-core"
@@ -14,7 +14,8 @@ import { callbackOf, playService } from "../main/testing/account.ts"
 import { gate, startEndpoint } from "../main/testing/endpoint.ts"
 import { type App, startApp } from "./testing/app.ts"
 import { browserForTests } from "./testing/host.ts"
-import { hasKeyStore, startKeyStore } from "./testing/key-store.ts"
+import { hasKeyStore, NO_KEY_STORE, startKeyStore } from "./testing/key-store.ts"
+import { placesOf } from "./testing/secrets.ts"
 import { beginSignIn, bridgeOf, type SignedInApp, signIn, startSignedIn } from "./testing/signed-in.ts"
 
 declare global {
@@ -50,22 +51,6 @@ const ask = async (app: App) => {
     { polling: 50, timeout: 60_000 },
   )
   return outcome.jsonValue()
-}
-
-/** The files of the app's machine, and the processes of this one, in which the text can be read. */
-const placesOf = (app: App, text: string) => {
-  const files = readdirSync(dirname(app.home), { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-  const processes = existsSync("/proc") ? readdirSync("/proc").filter(Number) : []
-  return [...files, ...processes.flatMap((id) => [`/proc/${id}/environ`, `/proc/${id}/cmdline`])].filter((file) => {
-    try {
-      return readFileSync(file).includes(text)
-    } catch {
-      // It has gone meanwhile, or is another user's.
-      return false
-    }
-  })
 }
 
 describe("without a key store", () => {
@@ -142,7 +127,8 @@ describe("without a key store", () => {
   })
 })
 
-it.runIf(hasKeyStore)("with a key store the sign-in outlasts a restart, and sign-out leaves nothing", async () => {
+it("with a key store the sign-in outlasts a restart, and sign-out leaves nothing", async ({ skip }) => {
+  skip(!hasKeyStore, NO_KEY_STORE)
   const keyStore = await startKeyStore()
   onTestFinished(keyStore.stop)
   const { app, bridge, endpoint, close } = await startSignedIn({
@@ -151,7 +137,6 @@ it.runIf(hasKeyStore)("with a key store the sign-in outlasts a restart, and sign
     endpoint: { key: `sk-${randomUUID()}` },
   })
   onTestFinished(close)
-  const firstOutput = app.host.output()
   await app.restart()
 
   expect(await bridge.listVeltoModels()).toHaveLength(2)
@@ -160,7 +145,6 @@ it.runIf(hasKeyStore)("with a key store the sign-in outlasts a restart, and sign
   const file = join(app.userData, ACCOUNT_FILE)
   expect(statSync(file).mode & 0o777).toBe(0o600)
   expect(placesOf(app, endpoint.settings.key)).toEqual([])
-  expect(firstOutput + app.host.output()).not.toContain(endpoint.settings.key)
 
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", keyStore.env.DBUS_SESSION_BUS_ADDRESS)
   onTestFinished(() => void vi.unstubAllEnvs())

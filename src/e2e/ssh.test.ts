@@ -19,8 +19,9 @@ import {
   type TestHost,
   type TestHostOptions,
 } from "../main/ssh/testing/test-host.ts"
-import { hasKeyStore, startKeyStore } from "./testing/key-store.ts"
+import { hasKeyStore, NO_KEY_STORE, startKeyStore } from "./testing/key-store.ts"
 import { type RunEvents, recordRunEvents } from "./testing/run-events.ts"
+import { placesOf } from "./testing/secrets.ts"
 import { type SignedInApp, type Step, signIn, startSignedIn } from "./testing/signed-in.ts"
 
 let running: SignedInApp
@@ -326,9 +327,9 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
   })
 
   it("stops its server at quit, and is back after a restart with its secret unreadable", async ({ skip }) => {
-    skip(!hasKeyStore, "this machine has no key store")
+    skip(!hasKeyStore, NO_KEY_STORE)
     const { bridge, app } = running
-    const password = "очень секретно"
+    const password = `секрет ${crypto.randomUUID()}`
     const folder = temporaryFolder({ "a.txt": "" })
     await bridge.connectSshWorkspace({ ...host.fields(folder), password })
     const stored = await bridge.listSshWorkspaces()
@@ -340,7 +341,7 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     expect(readdirSync(join(host.home, ".velto-code/run"))).not.toContain(`${workspace.workspaceID}.pid`)
     expect(await bridge.listSshWorkspaces()).toEqual(stored)
     expect(await bridge.listProjectFiles({ workspace })).toHaveLength(1)
-    const readable = `${readFileSync(join(app.userData, "ssh-workspaces.json"))}${JSON.stringify(stored)}`
-    expect(readable).not.toContain(password)
+    expect(JSON.stringify(stored)).not.toContain(password)
+    expect(placesOf(app, password)).toEqual([])
   })
 })

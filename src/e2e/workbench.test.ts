@@ -5,13 +5,11 @@ import { repository } from "@zodezidez/core/testing/git-repository"
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { callbackOf, playService } from "../main/testing/account.ts"
 import { startEndpoint, submitSignInForm } from "../main/testing/endpoint.ts"
-import { type App, hasAppWindow, startApp } from "./testing/app.ts"
+import { type App, hasAppWindow, NO_APP_WINDOW, startApp } from "./testing/app.ts"
 import { chatScreen } from "./testing/chat.ts"
-import { hasKeyStore, startKeyStore } from "./testing/key-store.ts"
+import { hasKeyStore, NO_KEY_STORE, startKeyStore } from "./testing/key-store.ts"
 import { type ScriptedEndpoint, startSignedIn } from "./testing/signed-in.ts"
-import { addProject, enterWindow, sidebarOf } from "./testing/window.ts"
-
-const button = (app: App, name: string | RegExp) => app.page.getByRole("button", { name, exact: true })
+import { addProject, button, enterWindow, sidebarOf } from "./testing/window.ts"
 
 /** Answers the address that the system browser was sent to. */
 async function pressSignIn(app: App) {
@@ -73,7 +71,8 @@ describe("a first start", () => {
     await chatScreen(app.page).composer.getByText("first-steps").waitFor()
   })
 
-  it.runIf(hasAppWindow)("goes back on Alt+Left, and toggles the palette once for each Ctrl+P", async () => {
+  it("goes back on Alt+Left, and toggles the palette once for each Ctrl+P", async ({ skip }) => {
+    skip(!hasAppWindow, NO_APP_WINDOW)
     await button(app, "Назад").focus()
     await app.page.keyboard.press("Alt+ArrowLeft")
     await expect.poll(() => button(app, "Вперёд").isEnabled()).toBe(true)
@@ -93,7 +92,8 @@ describe("a first start", () => {
   })
 })
 
-it.runIf(hasKeyStore)("a restart keeps the sign-in, projects, chats, pins, titles and the theme", async () => {
+it("a restart keeps the sign-in, projects, chats, pins, titles and the theme", async ({ skip }) => {
+  skip(!hasKeyStore, NO_KEY_STORE)
   const keyStore = await startKeyStore()
   onTestFinished(keyStore.stop)
   const { app, endpoint, project, close } = await startSignedIn({ env: keyStore.env, colorScheme: "light" })

@@ -110,7 +110,7 @@ export const createAccount = (needs: AccountNeeds): Account => {
       status = { authenticated: true, profile: await getVeltoProfileForToken(service, token) }
     } catch (error) {
       if (isUnauthorized(error) && (await rejectToken(token))) return { authenticated: false, error: error.message }
-      // A service that is away signs nobody out.
+      // An account service that can't be reached does not sign the user out.
       status = { authenticated: true }
     }
     // After a sign-in or sign-out meanwhile, this is the status of an account that has gone.

@@ -19,6 +19,11 @@ export type Echo = (line: string, level: DiagnosticLevel) => void
 
 const echoToConsole: Echo = (line, level) => (level === "info" ? console.log(line) : console.error(line))
 
+/** For a terminal in which the user must find the app's address: the records of one turn would scroll it away. */
+export const echoProblems: Echo = (line, level) => {
+  if (level !== "info") echoToConsole(line, level)
+}
+
 export const createDiagnostics = (echo = echoToConsole): Diagnostics => {
   let logFile = ""
   let pendingWrites = Promise.resolve()

@@ -1,5 +1,6 @@
 // The endpoint's models: how they are asked for, and the one answer that gives them to the host and the agent server.
 import { isPlainObject } from "@zodezidez/core/util/merge"
+import { isPositiveSafeInteger } from "../util/integers.ts"
 import { jsonOrNothing } from "../util/json.ts"
 import { callEndpoint, type Endpoint, isRedirect, REDIRECTED, UNREACHABLE } from "./endpoint.ts"
 import { readBody } from "./http.ts"
@@ -19,15 +20,14 @@ export interface Model extends Limits {
 
 export class KeyRefusedError extends Error {}
 
-const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
-
 const parseModelList = (body: unknown, fallback: Limits): Model[] => {
   const entries: unknown = isPlainObject(body) ? body.data : body
   const models = new Map<string, Model>()
   for (const entry of Array.isArray(entries) ? entries : []) {
     const id = typeof entry?.id === "string" ? entry.id.trim() : ""
     if (!id || models.has(id)) continue
-    const context = [entry.context_length, entry.max_model_len, entry.context_window].find(isSize) ?? fallback.context
+    const context =
+      [entry.context_length, entry.max_model_len, entry.context_window].find(isPositiveSafeInteger) ?? fallback.context
     models.set(id, { id, context, output: Math.max(1, Math.min(fallback.output, Math.floor(context / 4))) })
   }
   return [...models.values()]

@@ -35,7 +35,7 @@ export const createLocalServer = (needs: LocalServerNeeds): LocalServer => {
 
   const begin = (page: Page | undefined): State => {
     const onExit = (handle: ServerHandle, error: Error) => {
-      // Not by address: the next server usually gets the same port.
+      // Compared by handle, not by address: the next server usually gets the same port.
       if (serverState?.status !== "ready" || serverState.handle !== handle) return
       serverState = undefined
       needs.stopEventSubscriptions()

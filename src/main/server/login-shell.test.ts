@@ -1,8 +1,8 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { isRunning } from "@zodezidez/core/testing/is-running"
 import { expect, it } from "vitest"
-import { isRunning } from "../testing/is-running.ts"
 import { loadShellEnv, probeShellEnv } from "./login-shell.ts"
 
 /** A shell that runs these lines as its login files. */

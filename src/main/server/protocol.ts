@@ -1,4 +1,5 @@
 // The messages between the host and the child process that runs the local agent server.
+import { isPositiveSafeInteger } from "../util/integers.ts"
 
 export interface ModelLimit {
   readonly id: string
@@ -41,8 +42,6 @@ export const SERVER_USERNAME = "zodezidez"
 
 /** How long the child has to exit after "stop". */
 export const SIDECAR_STOP_TIMEOUT_MS = 6000
-
-const isPositiveSafeInteger = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0
 
 export const isVeltoModelLimit = (value: unknown): value is ModelLimit => {
   if (typeof value !== "object" || value === null) return false

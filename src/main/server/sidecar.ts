@@ -1,6 +1,7 @@
 // The child process in which the local agent server runs. It is bundled into the server's own folder, takes one start
 // command from the host, and ends when it is told to or when the host is gone.
 import { enableCompileCache } from "node:module"
+import { limitHeapGrowth } from "@zodezidez/core/util/heap"
 import { sidecarCorsOrigins } from "../shell/url-rules.ts"
 import { useSystemNetworkSettings } from "../util/network.ts"
 import {
@@ -42,6 +43,7 @@ const start = async ({ hostname, port, password, veltoToken, modelLimits }: Star
     // Only now: the server reads its environment as it loads.
     const { Server }: AgentServer = await import(beside("index.js"))
     listener = await Server.listen({ hostname, port, cors: sidecarCorsOrigins() })
+    limitHeapGrowth()
     console.log(`Встроенный служебный процесс zodezidez слушает ${hostname}:${listener.port}`)
     await reply({ type: "ready", port: listener.port })
   } catch (error) {

@@ -21,7 +21,7 @@ export function shellCommand(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, 
 }
 
 export async function openLocalTerminal(directory: string): Promise<Terminal> {
-  // It loads a native library, which start-up should not wait for.
+  // The module loads a native library, which start-up should not wait for.
   const { spawn } = await import("@zodezidez/core/pty/process")
   const { program, args } = shellCommand(process.platform, process.env, existsSync)
   const env = { ...childEnvironment(), TERM, FORCE_COLOR: "1" }

@@ -70,7 +70,7 @@ export function createTerminals() {
       try {
         const opened = await opening
         if (opened && isCurrent()) connect(opened)
-        // It was stopped, or its page went, while it was being made.
+        // The terminal was stopped, or its page went, while it was being opened.
         else opened?.terminal.kill()
         return entry.running !== undefined
       } finally {

@@ -97,7 +97,6 @@ export function createTestShell({
     messageBoxes: [] as MessageBoxOptions[],
     notifications: [] as (NotificationOptions & { page: ShellPage; click(): void })[],
     secrets: new Map<string, string>(),
-    websiteUrl: undefined as string | undefined,
   }
   const called = (name: string) => async () => void seen.calls.push(name)
 
@@ -115,9 +114,6 @@ export function createTestShell({
       onBeforeQuit: (stop) => void stops.push(stop),
       quit: called("quit"),
       relaunch: called("relaunch"),
-      setWebsiteUrl(url) {
-        seen.websiteUrl = url
-      },
       ...app,
     },
     window: {

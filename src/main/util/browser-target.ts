@@ -1,12 +1,9 @@
 // Reads what the in-app browser is asked to open, by a tool's metadata or by the page.
 import { isPlainObject } from "@zodezidez/core/util/merge"
+import { normalizeHttpUrl } from "../../bridge/http-url.ts"
 import type { BrowserTarget } from "../../bridge/records/chat.ts"
 
-/** An http or https address in its normal form; empty for anything else. */
-export function normalizeBrowserUrl(text: string): string {
-  const url = URL.parse(text)
-  return url?.protocol === "http:" || url?.protocol === "https:" ? url.href : ""
-}
+export const normalizeBrowserUrl = normalizeHttpUrl
 
 export const isHtmlPath = (path: string) => /\.html?$/i.test(path.split(/[?#]/, 1)[0]!)
 

@@ -10,8 +10,6 @@ export type Session = Loose & { readonly id: string }
 
 export const hasSessionID = (record: Loose): record is Session => typeof record.id === "string"
 
-/** Of a path of any platform; nothing for a root. */
-
 /** A project's root folder. The server's project for all folders outside Git has none. */
 export function projectRoot(project: unknown): string | undefined {
   const root = textOf(fieldsOf(project).worktree)?.trim()

@@ -6,7 +6,10 @@ import { type Loose, stringOf, textOf } from "./loose.ts"
 
 const OPENING = "Добавлены документы в проект:\n"
 const CLOSING = "\n\nИспользуйте инструмент read_document, чтобы прочитать их содержимое."
-const stagedPath = /^\.zodezidez\/documents\/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-(.+\.(?:csv|docx|pdf|xlsx))$/i
+const STAGED_PATH = /^\.zodezidez\/documents\/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-([^/]+\.(?:csv|docx|pdf|xlsx))$/i
+
+/** The user's name of the file; nothing for a path that is no staged document's. */
+export const stagedFileName = (path: string) => STAGED_PATH.exec(path)?.[1]
 
 export function stagedDocumentInstructions(documents: readonly StagedDocument[]): string {
   if (documents.length === 0) return ""
@@ -21,7 +24,7 @@ export function stagedDocumentBlocks(part: Loose): DocumentBlock[] {
   if (part.synthetic !== true || !id || !text?.startsWith(OPENING) || !text.endsWith(CLOSING)) return []
   const lines = text.slice(OPENING.length, -CLOSING.length).split("\n")
   return lines.flatMap((line, index) => {
-    const filename = parseStagedDocumentPath(line)?.match(stagedPath)?.[1]
+    const filename = stagedFileName(parseStagedDocumentPath(line) ?? "")
     return filename ? [{ id: `${id}:document:${index}`, type: "document", filename }] : []
   })
 }

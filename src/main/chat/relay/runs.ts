@@ -77,7 +77,7 @@ export class Runs {
           this.settle(server, sessionID)
       }
     } catch {
-      // They stay active, and are asked about again in the next round.
+      // The sessions stay active, and are asked about again in the next round.
     }
   }
 

@@ -2,11 +2,12 @@
 import { openProjectBrowser } from "../../project-files/project-browser.ts"
 import type { Shell } from "../../shell/contract.ts"
 import { isBrowserPartition } from "../../shell/url-rules.ts"
+import { isNonNegativeSafeInteger } from "../../util/integers.ts"
 import { unavailable } from "../../util/unavailable.ts"
 import type { Handlers } from "../handler.ts"
 import { browserScreenshotCrop, safeBrowserUrl } from "../requests/browser.ts"
 import { MAX_ATTACHMENT_SIZE_BYTES } from "../requests/chat.ts"
-import { bytesInput, isNonNegativeSafeInteger, recordInput } from "../requests/input.ts"
+import { bytesInput, recordInput } from "../requests/input.ts"
 import type { Workspaces } from "../workspaces.ts"
 
 const SCREENSHOT_FILE = { fileName: "browser-screenshot.png", filter: { name: "PNG image", extensions: ["png"] } }

@@ -1,6 +1,8 @@
 // Checks the requests that steer the agent: a prompt, an approval mode, the answers to its questions.
+
+import { imageTitle } from "../../../bridge/attachments-title.ts"
 import type { PermissionReply } from "../../../bridge/records/chat.ts"
-import { imageTitle, parseAttachments, parseStagedDocuments } from "./chat.ts"
+import { parseAttachments, parseStagedDocuments } from "./chat.ts"
 import { isNonBlank, isOneOf, recordInput, refuse, textInput, trimmedInput } from "./input.ts"
 import { sessionRequest } from "./workspace.ts"
 

@@ -1,7 +1,8 @@
 // Checks the in-app browser's requests. These answer no value instead of refusing, and the handler answers neutrally.
 import type { BrowserRect } from "../../../bridge/records/browser.ts"
 import { normalizeBrowserUrl } from "../../util/browser-target.ts"
-import { isNonNegativeSafeInteger, isPositiveSafeInteger, recordInput, textInput } from "./input.ts"
+import { isNonNegativeSafeInteger, isPositiveSafeInteger } from "../../util/integers.ts"
+import { recordInput, textInput } from "./input.ts"
 
 const MAX_BROWSER_SCREENSHOT_PIXELS = 32 * 1024 * 1024
 

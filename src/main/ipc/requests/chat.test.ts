@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import { imageTitle, parseAttachments, parseStagedDocuments } from "./chat.ts"
+import { imageTitle } from "../../../bridge/attachments-title.ts"
+import { parseAttachments, parseStagedDocuments } from "./chat.ts"
 
 const MiB = 1024 * 1024
 
@@ -58,5 +59,6 @@ test.for([
 })
 
 test("attachments give a chat its title", () => {
-  expect([[], [small], [small, small, small]].map(imageTitle)).toEqual([undefined, "small", "3 вложения"])
+  const titles = [0, 1, 3, 5].map((count) => imageTitle(Array(count).fill(small)))
+  expect(titles).toEqual([undefined, "small", "3 вложения", "5 вложений"])
 })

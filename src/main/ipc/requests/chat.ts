@@ -1,6 +1,8 @@
 // Checks what comes with a prompt. A bad attachment or document is dropped, and the rest of the prompt goes on.
 import type { ModelRef, PromptAttachment, StagedDocument } from "../../../bridge/records/chat.ts"
-import { isPositiveSafeInteger, listInput, recordInput, refuse, textInput, trimmedInput } from "./input.ts"
+import { stagedFileName } from "../../chat/model/staged-documents.ts"
+import { isPositiveSafeInteger } from "../../util/integers.ts"
+import { listInput, recordInput, refuse, textInput, trimmedInput } from "./input.ts"
 
 export const MAX_ATTACHMENT_SIZE_BYTES = 10 * 1024 * 1024
 /** All attachments of a prompt together, and also the limit of one PDF. */
@@ -39,22 +41,14 @@ export const parseAttachments = (value: unknown): PromptAttachment[] => {
   return kept
 }
 
-const STAGED_PATH = /^\.zodezidez\/documents\/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}-([^/]+\.(?:csv|docx|pdf|xlsx))$/i
-
 export const parseStagedDocuments = (value: unknown): StagedDocument[] =>
   listInput(value).flatMap((item) => {
     const input = recordInput(item)
     const name = trimmedInput(input.name)
     const path = trimmedInput(input.path).replaceAll("\\", "/")
-    const storedName = STAGED_PATH.exec(path)?.[1]
+    const storedName = stagedFileName(path)
     return name.length <= 255 && storedName?.toLowerCase() === name.toLowerCase() ? [{ name, path }] : []
   })
-
-/** The title of a chat that begins with attachments alone. */
-export const imageTitle = (attachments: readonly Pick<PromptAttachment, "name">[]) => {
-  if (attachments.length > 1) return `${attachments.length} вложения`
-  return attachments[0] && (attachments[0].name || "Вложение")
-}
 
 /** Nothing when the request names no model at all: the caller decides whether it needs one. */
 export const contextUsageModel = (value: unknown): (ModelRef & { contextWindow?: number }) | undefined => {

@@ -1,15 +1,8 @@
 // Checks the Git requests. A path is passed on exactly as sent: " a" and "a" are two files.
 import type * as Git from "../../../bridge/records/git.ts"
 import type { WorkspaceRequest } from "../../../bridge/records/workspace.ts"
-import {
-  isNonBlank,
-  isNonNegativeSafeInteger,
-  isOneOf,
-  recordInput,
-  refuse,
-  requiredName,
-  trimmedInput,
-} from "./input.ts"
+import { isNonNegativeSafeInteger } from "../../util/integers.ts"
+import { isNonBlank, isOneOf, recordInput, refuse, requiredName, trimmedInput } from "./input.ts"
 import { workspaceRef } from "./workspace.ts"
 
 const BAD_FILE = "Git-файл указан некорректно"

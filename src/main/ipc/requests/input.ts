@@ -24,11 +24,6 @@ export const isNonBlank = (value: unknown): value is string => trimmedInput(valu
 export const isOneOf = <const Choice>(value: unknown, choices: readonly Choice[]): value is Choice =>
   choices.includes(value as Choice)
 
-export const isNonNegativeSafeInteger = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && (value as number) >= 0
-
-export const isPositiveSafeInteger = (value: unknown): value is number => isNonNegativeSafeInteger(value) && value > 0
-
 /** A raw byte buffer, not a list of numbers. */
 export const bytesInput = (value: unknown): Uint8Array | undefined => {
   if (value instanceof ArrayBuffer) return new Uint8Array(value)

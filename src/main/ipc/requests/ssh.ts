@@ -1,7 +1,8 @@
 // Checks the types and lengths of the SSH connection fields; the SSH service then applies its own rules. Secrets are
 // passed on untouched.
 import type { SshBrowseRequest, SshConnectionFields, SshUpdateRequest } from "../../../bridge/records/ssh.ts"
-import { isOneOf, isPositiveSafeInteger, recordInput, refuse, requiredName, shortText } from "./input.ts"
+import { isPositiveSafeInteger } from "../../util/integers.ts"
+import { isOneOf, recordInput, refuse, requiredName, shortText } from "./input.ts"
 import { workspaceRef } from "./workspace.ts"
 
 const MAX_LENGTH = 4096

@@ -45,7 +45,7 @@ export async function isExactCuratedSkill(folder: string): Promise<boolean> {
     }
     return true
   } catch {
-    // What can't be read is not known to be ours.
+    // A folder that can't be read is not known to hold the shipped skill.
     return false
   }
 }

@@ -24,7 +24,7 @@ export function sshConnectionErrorMessage(error: unknown): string {
     name,
     path,
   } = (error instanceof Error ? error : {}) as Partial<NodeJS.ErrnoException>
-  // About the key file on this machine, though it may say "permission denied" too.
+  // An error with a path is about the key file on this machine, though it may say "permission denied" too.
   if (path) return message
   if (code === "ENOTFOUND") return "SSH-хост не найден. Проверьте адрес сервера."
   if (code === "ECONNREFUSED") return "SSH-сервер отклонил подключение. Проверьте порт и доступность SSH."

@@ -21,7 +21,7 @@ async function realTarget(sftp: Sftp, path: string, links = 0): Promise<string> 
 async function makeFolders(sftp: Sftp, folder: string): Promise<void> {
   if (await unlessAbsent(sftp.lstat(folder))) return
   await makeFolders(sftp, posix.dirname(folder))
-  // Another task may have made it meanwhile. If not, the write into it fails.
+  // Another task may have made the folder meanwhile. If not, the write into it fails.
   await isDone(sftp.mkdir(folder))
 }
 
@@ -33,7 +33,7 @@ async function replace(sftp: Sftp, file: string, text: string) {
   const temporary = `${target}.${randomUUID()}.tmp`
   try {
     await sftp.create(temporary, Buffer.from(text), mode)
-    // The host's umask has narrowed it.
+    // The host's umask has narrowed the file's mode.
     if (mode !== undefined) await sftp.chmod(temporary, mode)
     await sftp.renameOver(temporary, target)
   } catch (error) {

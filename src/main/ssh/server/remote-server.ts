@@ -4,6 +4,7 @@ import { once } from "node:events"
 import { writeFile } from "node:fs/promises"
 import { get, type IncomingMessage } from "node:http"
 import { enableCompileCache } from "node:module"
+import { limitHeapGrowth } from "@zodezidez/core/util/heap"
 import { type AgentServer, type Listener, SIDECAR_STOP_TIMEOUT_MS } from "../../server/protocol.ts"
 import { TETHER_HEADER, tetherOf } from "./tether.ts"
 
@@ -43,4 +44,5 @@ enableCompileCache(`${import.meta.dirname}-compiled`)
 const loading: Promise<AgentServer> = import(new URL("index.js", import.meta.url).href)
 const [{ Server }] = await Promise.all([loading, RADAD_TETHERED && holdTether()])
 listener = await Server.listen({ hostname: "127.0.0.1", port: 0, cors: [] })
+limitHeapGrowth()
 await writeFile(RADAD_READY_FILE, String(listener.port))

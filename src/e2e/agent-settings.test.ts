@@ -8,7 +8,6 @@ import type { McpServerConfig } from "../bridge/records/agent-settings.ts"
 import { curatedSkillIDs } from "../bridge/records/skills.ts"
 import { remoteRecord, type ScriptedRegistry, startRegistry } from "../main/agent-settings/testing/registry.ts"
 import { parseConfigText } from "../main/config-files/config-file.ts"
-import { recordRunEvents } from "./testing/run-events.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 
 const KEY = "the-value-of-the-key"
@@ -210,8 +209,6 @@ describe("rules", () => {
     "added at once to the %s scope reach the model in the next turn",
     async (scope) => {
       const { workspace } = await open()
-      const events = await recordRunEvents(running.app)
-      await events.subscribe(workspace)
       const contents = ["Отвечай стихами", "Не трогай тесты"]
       await Promise.all(
         contents.map((content) => bridge.saveProjectRule({ workspace, scope, title: content, content })),
@@ -224,7 +221,9 @@ describe("rules", () => {
         modelID: "test-model",
       }
       const { sessionID } = await bridge.sendPrompt({ workspace, ...prompt })
-      await events.until("session-settled", { sessionID })
+      // Not by its events: each save ends the event stream, and a quick turn is over before that is back.
+      const lastMessage = async () => (await bridge.listMessages({ workspace, sessionID })).messages.at(-1)
+      await expect.poll(lastMessage).toMatchObject({ role: "assistant", completed: true })
       for (const content of contents) expect(JSON.stringify(running.endpoint.requests.at(-1)!.body)).toContain(content)
     },
   )

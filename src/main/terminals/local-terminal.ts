@@ -1,7 +1,7 @@
 // The user's shell in a pseudo-terminal of this machine.
 import { existsSync } from "node:fs"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
-import { signalGroup } from "@zodezidez/core/util/process-tree"
+import { processExists } from "@zodezidez/core/util/process-tree"
 import type { Terminal } from "./contract.ts"
 
 const POWERSHELL_SETUP =
@@ -28,7 +28,8 @@ export async function openLocalTerminal(directory: string): Promise<Terminal> {
   const shell = spawn(program, args, { name: TERM, cwd: directory, env })
 
   let exitWatch: NodeJS.Timeout | undefined
-  const hasEnded = () => process.platform !== "win32" && !signalGroup(shell.pid, 0)
+  // Not by its process group, which a shell that was just forked has yet to found.
+  const hasEnded = () => process.platform !== "win32" && !processExists(shell.pid)
   const resume = () => {
     clearInterval(exitWatch)
     shell.resume()

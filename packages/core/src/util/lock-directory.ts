@@ -1,11 +1,13 @@
 // What a lock is on disk, and the only code that takes, breaks and gives one back. The lock is a directory: whoever
 // creates it holds it for as long as the heartbeat file inside is touched. How long to wait is left to the callers.
+
 import { randomUUID } from "node:crypto"
 import { mkdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises"
 import { hostname } from "node:os"
 import { join } from "node:path"
 import { Schema } from "effect"
 import * as Hash from "./hash.ts"
+import { processExists } from "./process-tree.ts"
 
 export interface Held {
   readonly directory: string
@@ -101,13 +103,7 @@ const isStale = async (directory: string, staleMs: number) => {
 /** Whether the holder was a process of this host that is no more. Where that can't be told, the heartbeat decides. */
 const hasEnded = async (directory: string) => {
   const holder = await readMeta(directory).catch(() => undefined)
-  if (holder?.hostname !== hostname()) return false
-  try {
-    process.kill(holder.pid, 0)
-    return false
-  } catch (error) {
-    return failedWith(error, "ESRCH")
-  }
+  return holder?.hostname === hostname() && !processExists(holder.pid)
 }
 
 /**

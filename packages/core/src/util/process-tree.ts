@@ -19,6 +19,15 @@ export const signalGroup = (pid: number, signal: NodeJS.Signals | 0) => {
   }
 }
 
+/** Also when it is another user's. */
+export const processExists = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH"
+  }
+}
+
 /** Signals a child's whole tree, or the child alone when it leads no group. Answers whether the signal arrived. */
 export const signalTree = async (child: Pick<ChildProcess, "pid" | "kill">, signal: NodeJS.Signals) => {
   if (child.pid === undefined) return false

@@ -11,6 +11,44 @@ interface Tree {
 }
 
 const trees: Readonly<Record<string, Tree>> = {
+  "packages/core/src": {
+    floors: [
+      // The foundation, which both generations stand on. The two records of `config` are in both formats.
+      "util flag id installation model state github-copilot config/experimental config/reference",
+      "effect v1 patch web shell repository npm-config background-job",
+      "global fs-util process oauth",
+      "database git ripgrep observability",
+      "effect/runtime account credential project repository-cache",
+      "location workspace npm",
+      "event provider",
+      "model-feed",
+      // The services of a location, and on them the second generation.
+      "agent command aisdk integration policy question reference location-mutation location-service-map project/copy",
+      "config catalog permission file-mutation",
+      "filesystem image pty skill snapshot",
+      "system-context tool",
+      "plugin session",
+      // What puts them together.
+      "control-plane location-service-list testing",
+      "location-services",
+      "effect/app-node-builder",
+    ],
+    exceptions: {
+      // `effect-flock` is a service, `which` looks in the server's own folder, and two helpers take a file system.
+      util: ["effect/app-node", "effect/service-use", "global", "fs-util"],
+      // Each room declares its own tables; a new database needs them all.
+      "database/schema": ["account", "credential", "event", "permission", "project", "session", "workspace"].map(
+        (name) => `${name}/sql`,
+      ),
+      // These are plugins: they carry the settings into the registries.
+      "config/plugin": ["plugin", "catalog"],
+      // Only the types of the services that it hands out.
+      "location-service-map": ["location-service-list"],
+      // Both work on the stored session, and neither runs a turn.
+      permission: ["session/store", "session/errors"],
+      tool: ["session/todo"],
+    },
+  },
   "packages/zodezidez/src": {
     floors: [
       "util id git auth account quick-imports",

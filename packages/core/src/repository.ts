@@ -2,7 +2,7 @@
 import { join, normalize } from "node:path"
 import { fileURLToPath } from "node:url"
 import { Schema } from "effect"
-import { isSafeSegment } from "./skill/remote-path.ts"
+import { isSafeSegment } from "./util/remote-path.ts"
 
 export interface Reference {
   /** In lower case, with the port if there is one; "file" for a local repository. */

@@ -10,8 +10,8 @@ import * as AppProcess from "../process.ts"
 import { withTransientReadRetry } from "../util/effect-http-client.ts"
 import { errorMessage } from "../util/error-format.ts"
 import * as KeyedMutex from "../util/keyed-mutex.ts"
+import { isSafeRelativePath, isSafeSegment } from "../util/remote-path.ts"
 import { writeAtomic } from "../util/write-atomic.ts"
-import { isSafeRelativePath, isSafeSegment } from "./remote-path.ts"
 
 /** Fetches what is new at a source, and gives the folders of its skills that are there then. */
 export type Pull = (address: string) => Effect.Effect<ReadonlyArray<string>>

@@ -29,17 +29,20 @@ export class SqliteConnection {
     this.transaction = Context.Service<Transaction>(`@zodezidez/sqlite-query/Transaction/${opened++}`)
   }
 
-  /** Runs one statement to its end and gives every row as a record keyed by column name. */
-  records(text: string, params: ReadonlyArray<unknown> = []): Rows<Record<string, unknown>> {
-    return this.execute(text, params, false) as Rows<Record<string, unknown>>
+  /**
+   * Runs one statement to its end and gives every row as a record keyed by column name. Integers are numbers, or with
+   * `safeIntegers` all of them are bigints.
+   */
+  records(text: string, params: ReadonlyArray<unknown> = [], safeIntegers = false): Rows<Record<string, unknown>> {
+    return this.execute(text, params, false, safeIntegers) as Rows<Record<string, unknown>>
   }
 
   /** The same with every row as its values in column order, also when two columns share a name. */
-  arrays(text: string, params: ReadonlyArray<unknown> = []): Rows<ReadonlyArray<unknown>> {
-    return this.execute(text, params, true) as Rows<ReadonlyArray<unknown>>
+  arrays(text: string, params: ReadonlyArray<unknown> = [], safeIntegers = false): Rows<ReadonlyArray<unknown>> {
+    return this.execute(text, params, true, safeIntegers) as Rows<ReadonlyArray<unknown>>
   }
 
-  private execute(text: string, params: ReadonlyArray<unknown>, arrays: boolean): Rows<unknown> {
+  private execute(text: string, params: ReadonlyArray<unknown>, arrays: boolean, safeIntegers: boolean): Rows<unknown> {
     let statement: StatementSync
     try {
       statement = this.prepare(text)
@@ -48,7 +51,9 @@ export class SqliteConnection {
       return errorCode(cause) === SQLITE_ERROR ? Exit.die(cause) : Exit.fail(sqlError(cause))
     }
     try {
+      // The statement was kept, and the last caller may have wanted it otherwise.
       statement.setReturnArrays(arrays)
+      statement.setReadBigInts(safeIntegers)
       return Exit.succeed(statement.all(...(params as Array<SQLInputValue>)))
     } catch (cause) {
       return Exit.fail(sqlError(cause))

@@ -1,9 +1,13 @@
 import { expect, it } from "@effect/vitest"
-import { asc, eq, gt, sql } from "drizzle-orm"
+import { asc, eq, gt, relations, sql } from "drizzle-orm"
+import { Cache } from "drizzle-orm/cache/core/cache"
 import { integer, sqliteTable, text, uniqueIndex } from "drizzle-orm/sqlite-core"
 import { Effect, Tracer } from "effect"
+import { SafeIntegers } from "effect/sql/SqlClient"
+import type { SqliteClient } from "./client.ts"
 import * as Database from "./database.ts"
 import { QueryError } from "./errors.ts"
+import { QueryCache } from "./query-cache.ts"
 import * as TestClient from "./testing.ts"
 
 let now = 0
@@ -34,7 +38,7 @@ const open = Effect.gen(function* () {
   return db
 })
 
-const test = (name: string, body: (db: Database.EffectSQLiteDatabase) => Effect.Effect<void, unknown>) =>
+const test = (name: string, body: (db: Database.EffectSQLiteDatabase) => Effect.Effect<void, unknown, SqliteClient>) =>
   it.effect(name, () => Effect.flatMap(open, body).pipe(Effect.provide(TestClient.layer)))
 
 test("a row reads back as it was written, and columns left out are null or computed", (db) =>
@@ -206,4 +210,77 @@ test("a statement has a span while somebody collects them", (db) =>
     expect(spans.map(({ name, attributes }) => [name, attributes.get("db.system.name")])).toEqual([
       ["sql.execute", "sqlite"],
     ])
+  }))
+
+test("a relational query nests the rows of related tables, decoded", (db) =>
+  Effect.gen(function* () {
+    const data = { tags: ["a"] }
+    yield* db.insert(User).values([{ id: "u1", name: "Ann", active: true, data }, { id: "u2" }])
+    yield* db.insert(Pet).values([
+      { id: "p1", user: "u1", name: "Rex" },
+      { id: "p2", user: "u1", name: "Tom" },
+    ])
+    const { query } = yield* Database.makeWithDefaults({
+      relations: {
+        users: User,
+        pets: Pet,
+        userRelations: relations(User, ({ many }) => ({ pets: many(Pet) })),
+        petRelations: relations(Pet, ({ one }) => ({
+          owner: one(User, { fields: [Pet.user], references: [User.id] }),
+        })),
+      },
+    })
+    const columns = { id: true, active: true, data: true } as const
+    expect(yield* query.users.findMany({ columns, with: { pets: { columns: { name: true } } } })).toEqual([
+      { id: "u1", active: true, data, pets: [{ name: "Rex" }, { name: "Tom" }] },
+      { id: "u2", active: null, data: null, pets: [] },
+    ])
+    const tom = query.pets.findFirst({ where: (pet, { eq }) => eq(pet.name, "Tom"), with: { owner: true } })
+    expect(yield* tom).toMatchObject({ id: "p2", owner: { name: "Ann", active: true, data } })
+    expect(yield* query.pets.findFirst({ where: eq(Pet.name, "none") })).toBeUndefined()
+  }))
+
+class MapCache extends Cache {
+  readonly kept = new Map<string, { readonly rows: Array<unknown>; readonly tables: Array<string> }>()
+  strategy() {
+    return "explicit" as const
+  }
+  async get(key: string) {
+    return this.kept.get(key)?.rows
+  }
+  async put(key: string, rows: Array<unknown>, tables: Array<string>) {
+    this.kept.set(key, { rows, tables })
+  }
+  async onMutate({ tables }: { readonly tables?: unknown }) {
+    const changed = [tables].flat()
+    for (const [key, { tables }] of this.kept) if (tables.some((it) => changed.includes(it))) this.kept.delete(key)
+  }
+}
+
+test("a cached select runs again after a write to its table, and always inside a transaction", (db) =>
+  Effect.gen(function* () {
+    const cached = yield* Effect.provideService(Database.make(), QueryCache, new MapCache())
+    const names = (from: Pick<typeof cached, "select">) => from.select({ name: Pet.name }).from(Pet).$withCache()
+    yield* cached.insert(Pet).values({ id: "p1", name: "Rex" })
+    expect(yield* names(cached)).toEqual([{ name: "Rex" }])
+    // The cache can't see this write.
+    yield* db.run("update pet set name = 'Tom'")
+    expect(yield* names(cached)).toEqual([{ name: "Rex" }])
+    expect(yield* names(cached).run()).toEqual([{ name: "Tom" }])
+    expect(yield* cached.select({ name: Pet.name }).from(Pet)).toEqual([{ name: "Tom" }])
+    expect(yield* cached.transaction((tx) => names(tx).asEffect())).toEqual([{ name: "Tom" }])
+    yield* cached.update(Pet).set({ name: "Max" })
+    expect(yield* names(cached)).toEqual([{ name: "Max" }])
+    yield* db.run("update pet set name = 'Tom'")
+    yield* cached.$cache.invalidate({ tables: "pet" })
+    expect(yield* names(cached)).toEqual([{ name: "Tom" }])
+  }).pipe(Effect.provide(Database.DefaultServices)))
+
+test("a kept statement reads integers as each caller wants them", (db) =>
+  Effect.gen(function* () {
+    const big = () => db.get("select 9007199254740993 as n").asEffect()
+    expect(yield* big().pipe(Effect.provideService(SafeIntegers, true))).toEqual({ n: 9007199254740993n })
+    const small = db.get("select 1 as n")
+    expect(yield* Effect.provideService(small.asEffect(), SafeIntegers, true)).toEqual({ n: 1n })
+    expect(yield* small).toEqual({ n: 1 })
   }))

@@ -1,6 +1,7 @@
 // The database object that the server's code works with: typed and raw statements and transactions on one client.
 // Every statement is a task: `yield*` it, or call `all`, `get`, `run` or `values` on it.
 import { type SQL, type SQLWrapper, sql, type WithSubquery } from "drizzle-orm"
+import { type MutationOption, NoopCache } from "drizzle-orm/cache/core/cache"
 import { QueryBuilder, type WithBuilder } from "drizzle-orm/sqlite-core"
 import { Effect, Layer } from "effect"
 import type { SqlError } from "effect/sql/SqlError"
@@ -8,17 +9,28 @@ import { Builders } from "./builders.ts"
 import { type Interface as Client, SqliteClient } from "./client.ts"
 import { type Countable, SQLiteEffectCountBuilder } from "./count.ts"
 import { RollbackError } from "./errors.ts"
+import { invalidate, QueryCache } from "./query-cache.ts"
 import { type Action, SQLiteEffectRaw } from "./raw.ts"
+import { type RelationalQueries, type Relations, relationalQueries } from "./relational.ts"
 import { EffectSQLiteSession, QueryLogger } from "./session.ts"
 import type { Behavior } from "./transaction.ts"
 
 type Statement = SQLWrapper | string
 
-export class EffectSQLiteDatabase extends Builders {
-  /** Relational queries, one for each declared relation: there are none. */
-  readonly query = {}
-  /** Results are not cached. */
-  readonly $cache = { invalidate: Effect.void }
+export class EffectSQLiteDatabase<R extends Relations = Record<never, never>> extends Builders {
+  /** Relational queries, by the name under which their table was declared to `make`. */
+  readonly query: RelationalQueries<R>
+
+  constructor(session: EffectSQLiteSession, query: RelationalQueries<R>) {
+    super(session)
+    this.query = query
+  }
+
+  /** For changes that the cache can't see, such as those of raw statements. */
+  get $cache() {
+    const { cache } = this.session
+    return { invalidate: (what: MutationOption) => (cache === undefined ? Effect.void : invalidate(cache, what)) }
+  }
 
   get $client(): Client {
     return this.session.client
@@ -65,12 +77,12 @@ export class EffectSQLiteDatabase extends Builders {
    * savepoint. Give the behaviour "immediate" when the body reads before it writes: another process may otherwise
    * have written in between, and the write then fails at once.
    */
-  transaction<A, E, R>(
-    body: (transaction: EffectSQLiteTransaction) => Effect.Effect<A, E, R>,
+  transaction<A, E, Needs>(
+    body: (transaction: EffectSQLiteTransaction<R>) => Effect.Effect<A, E, Needs>,
     settings?: { readonly behavior?: Behavior },
-  ): Effect.Effect<A, E | SqlError, R> {
+  ): Effect.Effect<A, E | SqlError, Needs> {
     return this.session.withTransaction(
-      Effect.suspend(() => body(new EffectSQLiteTransaction(this.session))),
+      Effect.suspend(() => body(new EffectSQLiteTransaction(this.session, this.query))),
       settings?.behavior,
     )
   }
@@ -85,19 +97,29 @@ export class EffectSQLiteDatabase extends Builders {
 }
 
 /** What a transaction's body works with. */
-export class EffectSQLiteTransaction extends EffectSQLiteDatabase {
+export class EffectSQLiteTransaction<R extends Relations = Record<never, never>> extends EffectSQLiteDatabase<R> {
   /** The error to fail the body with, when it wants nothing kept. */
   rollback(): RollbackError {
     return new RollbackError()
   }
 }
 
-/** Says nothing about the statements that run. */
-export const DefaultServices = Layer.succeed(QueryLogger, { logQuery: () => {} })
+/** Says nothing about the statements that run, and keeps no results. */
+export const DefaultServices = Layer.merge(
+  Layer.succeed(QueryLogger, { logQuery: () => {} }),
+  Layer.succeed(QueryCache, new NoopCache()),
+)
 
-export const make = Effect.fn("sqlite-query.make")(function* () {
-  const client = yield* SqliteClient
-  return new EffectSQLiteDatabase(new EffectSQLiteSession(client, yield* QueryLogger))
+interface Settings<R extends Relations> {
+  readonly relations?: R
+}
+
+export const make = Effect.fn("sqlite-query.make")(function* <R extends Relations = Record<never, never>>(
+  settings: Settings<R> = {},
+) {
+  const session = new EffectSQLiteSession(yield* SqliteClient, yield* QueryLogger, yield* QueryCache)
+  return new EffectSQLiteDatabase<R>(session, relationalQueries(session, settings.relations ?? ({} as R)))
 })
 
-export const makeWithDefaults = () => Effect.provide(make(), DefaultServices)
+export const makeWithDefaults = <R extends Relations = Record<never, never>>(settings?: Settings<R>) =>
+  Effect.provide(make(settings), DefaultServices)

@@ -1,5 +1,5 @@
 // Delete statements.
-import { getTableColumns, type SQL, type Subquery } from "drizzle-orm"
+import { getTableColumns, getTableName, type SQL, type Subquery } from "drizzle-orm"
 import type { SelectResultFields } from "drizzle-orm/query-builders/select.types"
 import type { SelectedFieldsFlat, SQLiteTable } from "drizzle-orm/sqlite-core"
 import { SQLiteEffectFilteredStatement } from "./filtered-statement.ts"
@@ -24,6 +24,10 @@ export class SQLiteEffectDeleteBase<Table extends SQLiteTable, Row = never> exte
   returning(fields: Record<string, unknown> = getTableColumns(this.table)): any {
     this.selection = Selection.order(fields)
     return this
+  }
+
+  protected override use() {
+    return { type: "delete", tables: [getTableName(this.table)] } as const
   }
 
   override getSQL(): SQL {

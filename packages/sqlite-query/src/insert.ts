@@ -1,5 +1,5 @@
 // Insert statements, with the clauses that say what happens when the row is already there.
-import { getTableColumns, is, type Param, SQL, type Subquery, sql } from "drizzle-orm"
+import { getTableColumns, getTableName, is, type Param, SQL, type Subquery, sql } from "drizzle-orm"
 import type { SelectResultFields } from "drizzle-orm/query-builders/select.types"
 import {
   type IndexColumn,
@@ -98,6 +98,10 @@ export class SQLiteEffectInsertBase<Table extends SQLiteTable, Row = never> exte
   returning(fields: Record<string, unknown> = getTableColumns(this.config.table)): any {
     this.selection = Selection.order(fields)
     return this
+  }
+
+  protected override use() {
+    return { type: "insert", tables: [getTableName(this.config.table)] } as const
   }
 
   override getSQL(): SQL {

@@ -1,10 +1,13 @@
 // A statement's SQL text with its parameters and row mapping, ready to run any number of times. Callers on hot paths
 // build one with placeholders and keep it.
 import { is, Param, Placeholder, type Query } from "drizzle-orm"
-import { Cause, Effect, Exit, type Fiber } from "effect"
+import type { Cache } from "drizzle-orm/cache/core/cache"
+import { Cause, Context, Effect, Exit, type Fiber, identity } from "effect"
+import { SafeIntegers } from "effect/sql/SqlClient"
 import type { Interface as Client } from "./client.ts"
 import { QueryError } from "./errors.ts"
-import { onConnection } from "./transaction.ts"
+import { cachedUse, type StatementUse, throughCache } from "./query-cache.ts"
+import { current, onConnection } from "./transaction.ts"
 
 /** Is told every statement before it runs. Parameters may hold secrets. */
 export interface Logger {
@@ -14,6 +17,8 @@ export interface Logger {
 interface Session {
   readonly client: Client
   readonly logger: Logger
+  /** Absent where nothing is kept. */
+  readonly cache?: Cache | undefined
 }
 
 /** Values for the placeholders of a prepared query, by name. */
@@ -35,13 +40,15 @@ export class SQLiteEffectPreparedQuery<Row> {
   private readonly query: Query
   private readonly map: ((values: Values) => Row) | undefined
   private readonly open: boolean
+  private readonly use: StatementUse | undefined
 
   /** Without a mapping, rows are the database's own records, keyed by column name. */
-  constructor(session: Session, query: Query, map?: (values: Values) => Row) {
+  constructor(session: Session, query: Query, map?: (values: Values) => Row, use?: StatementUse) {
     this.session = session
     this.query = query
     this.map = map
     this.open = query.params.some((param) => is(param, Placeholder) || is(param, Param))
+    this.use = session.cache && use && cachedUse(session.cache, use)
   }
 
   getQuery(): Query {
@@ -77,22 +84,38 @@ export class SQLiteEffectPreparedQuery<Row> {
     result: (rows: ReadonlyArray<unknown>) => A,
   ): Effect.Effect<A, QueryError> {
     return Effect.withFiber((fiber) => {
-      const { connection } = this.session.client
+      const { cache, client, logger } = this.session
+      const { connection } = client
+      const safeIntegers = Context.get(fiber.context, SafeIntegers)
       const { sql } = this.query
       const params = this.open ? this.query.params.map((param) => bind(param, values ?? {})) : this.query.params
-      this.session.logger.logQuery(sql, params)
+      logger.logQuery(sql, params)
 
       const failed = (cause: unknown) => new QueryError({ query: sql, params, cause })
-      const work = (): Exit.Exit<A, QueryError> => {
-        const rows: Exit.Exit<ReadonlyArray<unknown>, unknown> = connection[shape](sql, params)
-        if (Exit.isFailure(rows)) return Exit.failCause(Cause.map(rows.cause, failed))
+      const finished = <B>(finish: (rows: ReadonlyArray<unknown>) => B, rows: ReadonlyArray<unknown>) => {
         try {
-          return Exit.succeed(result(rows.value))
+          return Exit.succeed(finish(rows))
         } catch (cause) {
           return Exit.fail(failed(cause))
         }
       }
-      return traced(fiber, this.session, sql, () => onConnection(connection, fiber.context, work, failed))
+      const read = <B>(finish: (rows: ReadonlyArray<unknown>) => B) => {
+        const work = (): Exit.Exit<B, QueryError> => {
+          const rows: Exit.Exit<ReadonlyArray<unknown>, unknown> = connection[shape](sql, params, safeIntegers)
+          return Exit.isSuccess(rows) ? finished(finish, rows.value) : Exit.failCause(Cause.map(rows.cause, failed))
+        }
+        return traced(fiber, this.session, sql, () => onConnection(connection, fiber.context, work, failed))
+      }
+
+      const { use } = this
+      // A transaction reads what it has written itself, which nobody else may see yet.
+      const direct = use?.type === "select" && current(connection, fiber.context) !== undefined
+      if (cache === undefined || use === undefined || direct) return read(result)
+      // The same text gives rows of another shape to another operation.
+      return throughCache(cache, use, `${shape} ${sql}`, params, read(identity)).pipe(
+        Effect.mapError((cause) => (cause instanceof QueryError ? cause : failed(cause))),
+        Effect.flatMap((rows) => finished(result, rows)),
+      )
     })
   }
 }

@@ -27,6 +27,7 @@ import type { Assume } from "drizzle-orm/utils"
 import { Effect, Effectable, Inspectable } from "effect"
 import type { QueryError } from "./errors.ts"
 import type { Placeholders, SQLiteEffectPreparedQuery } from "./prepared-query.ts"
+import type { CacheSettings } from "./query-cache.ts"
 import * as Selection from "./selection.ts"
 import type { EffectSQLiteSession } from "./session.ts"
 
@@ -123,6 +124,8 @@ export class SQLiteEffectSelectBase<
   declare toJSON: () => unknown
   declare [Inspectable.NodeInspectSymbol]: () => unknown
 
+  private caching: CacheSettings | undefined
+
   override getSQL(): SQL {
     return this.dialect.buildSelectQuery(this._.config)
   }
@@ -131,15 +134,18 @@ export class SQLiteEffectSelectBase<
     return this.execute()
   }
 
-  /** Results are never cached, so there is nothing to set. */
-  $withCache(_settings?: unknown): this {
+  /** Asks the cache first, by default until one of the tables changes. `false` passes by a cache that keeps all. */
+  $withCache(settings?: Partial<CacheSettings> | false): this {
+    this.caching =
+      settings === false ? { enabled: false } : { config: {}, enabled: true, autoInvalidate: true, ...settings }
     return this
   }
 
   /** Builds the SQL text now, to be run any number of times with other placeholder values. */
   prepare(): SQLiteEffectPreparedQuery<Result[number]> {
     const session = this.session as unknown as EffectSQLiteSession
-    return session.prepareQuery(this.getSQL(), Selection.order(this._.config.fields), this.joinsNotNullableMap)
+    const use = { type: "select", tables: [...this.usedTables], cache: this.caching } as const
+    return session.prepareQuery(this.getSQL(), Selection.order(this._.config.fields), this.joinsNotNullableMap, use)
   }
 
   run(values?: Placeholders) {

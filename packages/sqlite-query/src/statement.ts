@@ -5,6 +5,7 @@ import type { SQLiteTable } from "drizzle-orm/sqlite-core"
 import { type Effect, Effectable } from "effect"
 import type { QueryError } from "./errors.ts"
 import { Computed, type Placeholders, type SQLiteEffectPreparedQuery } from "./prepared-query.ts"
+import type { StatementUse } from "./query-cache.ts"
 import type * as Selection from "./selection.ts"
 import type { EffectSQLiteSession } from "./session.ts"
 
@@ -19,6 +20,7 @@ export abstract class SQLiteEffectStatement<Row> extends Effectable.Class<Array<
   }
 
   abstract getSQL(): SQL
+  protected abstract use(): StatementUse
 
   toSQL(): Query {
     const { sql, params } = this.session.dialect.sqlToQuery(this.getSQL())
@@ -27,7 +29,7 @@ export abstract class SQLiteEffectStatement<Row> extends Effectable.Class<Array<
 
   /** Builds the SQL text now, to be run any number of times with other placeholder values. */
   prepare(): SQLiteEffectPreparedQuery<Row> {
-    return this.session.prepareQuery<Row>(this.getSQL(), this.selection)
+    return this.session.prepareQuery<Row>(this.getSQL(), this.selection, undefined, this.use())
   }
 
   run(values?: Placeholders) {

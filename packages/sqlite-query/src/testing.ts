@@ -6,9 +6,9 @@ import { SqliteConnection } from "./connection.ts"
 class RecordingConnection extends SqliteConnection {
   readonly texts: Array<string> = []
 
-  override records(text: string, params?: ReadonlyArray<unknown>) {
-    this.texts.push(text)
-    return super.records(text, params)
+  override records(...call: Parameters<SqliteConnection["records"]>) {
+    this.texts.push(call[0])
+    return super.records(...call)
   }
 }
 

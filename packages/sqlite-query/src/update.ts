@@ -1,5 +1,5 @@
 // Update statements.
-import { getTableColumns, type SQL, type Subquery, type View } from "drizzle-orm"
+import { getTableColumns, getTableName, type SQL, type Subquery, type View } from "drizzle-orm"
 import type { SelectResultFields } from "drizzle-orm/query-builders/select.types"
 import {
   type SelectedFields,
@@ -88,6 +88,10 @@ export class SQLiteEffectUpdateBase<Table extends SQLiteTable, Row = never> exte
     this.selection = Selection.order(fields)
     this.builder.returning(fields)
     return this
+  }
+
+  protected override use() {
+    return { type: "update", tables: [getTableName(this.table)] } as const
   }
 
   override getSQL(): SQL {

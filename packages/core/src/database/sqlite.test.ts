@@ -5,7 +5,8 @@ import { DatabaseSync } from "node:sqlite"
 import { expect, it } from "@effect/vitest"
 import { SqliteClient } from "@zodezidez/sqlite-query/client"
 import * as Query from "@zodezidez/sqlite-query/database"
-import { Deferred, Effect, Exit, Fiber, Layer, Scope } from "effect"
+import { Deferred, Effect, Exit, Fiber, Layer, Scope, String } from "effect"
+import { SafeIntegers, SqlClient } from "effect/sql/SqlClient"
 import * as Sqlite from "./sqlite.ts"
 
 const directory = () => mkdtempSync(join(tmpdir(), "sqlite-"))
@@ -114,4 +115,37 @@ it.effect("an extension that can't be loaded is a failure with its reason", () =
     const error = yield* Effect.flip(client.loadExtension("/nowhere/extension"))
     expect(error.reason).toMatchObject({ message: "Failed to load extension", operation: "loadExtension" })
   }).pipe(Effect.provide(Sqlite.layer({ filename: ":memory:", allowExtension: true }))),
+)
+
+it.effect("the plain SQL client transforms names, and its statements belong to the transaction of their task", () =>
+  Effect.gen(function* () {
+    const client = yield* SqlClient
+    const db = yield* Query.makeWithDefaults()
+    yield* db.run("create table item (user_id integer)")
+    const insert = (userId: number) => client`insert into item ${client.insert({ userId })}`
+    yield* insert(1)
+    expect(yield* client`select * from item`).toEqual([{ userId: 1 }])
+    expect(yield* client`select ${client("userId")} from item`.values).toEqual([[1]])
+    expect(yield* db.all("select * from item")).toEqual([{ user_id: 1 }])
+    expect(yield* Effect.provideService(client`select * from item`, SafeIntegers, true)).toEqual([{ userId: 1n }])
+
+    yield* Effect.exit(db.transaction((tx) => Effect.andThen(insert(2), Effect.fail(tx.rollback()))))
+    yield* Effect.exit(client.withTransaction(Effect.andThen(db.run("insert into item values (3)"), Effect.fail("no"))))
+    yield* client.withTransaction(insert(4))
+    expect(yield* db.values("select user_id from item")).toEqual([[1], [4]])
+
+    const inside = client.reserve.pipe(
+      Effect.flatMap((connection) => connection.executeValues("select count(*) from item", [])),
+      Effect.scoped,
+    )
+    expect([yield* inside, yield* client.withTransaction(inside)]).toEqual([[[2]], [[2]]])
+  }).pipe(
+    Effect.provide(
+      Sqlite.layer({
+        filename: ":memory:",
+        transformQueryNames: String.camelToSnake,
+        transformResultNames: String.snakeToCamel,
+      }),
+    ),
+  ),
 )

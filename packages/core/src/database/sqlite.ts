@@ -7,8 +7,10 @@ import { SqliteClient } from "@zodezidez/sqlite-query/client"
 import { SqliteConnection, sqlError } from "@zodezidez/sqlite-query/connection"
 import { onConnection } from "@zodezidez/sqlite-query/transaction"
 import { Context, Effect, Exit, Layer, Schedule } from "effect"
+import type { SqlClient } from "effect/sql/SqlClient"
+import { type Options as SqlClientOptions, layer as sqlClientLayer } from "./sql-client.ts"
 
-export interface Options {
+export interface Options extends SqlClientOptions {
   /** Path of the database file, or ":memory:". */
   readonly filename: string
   readonly readonly?: boolean
@@ -134,6 +136,9 @@ export const make = Effect.fnUntraced(function* (options: Options) {
   })
 })
 
-/** The client for one file, with the connection it uses. */
-export const layer = (options: Options): Layer.Layer<SqliteClient | SqliteNative> =>
-  Layer.provideMerge(Layer.effect(SqliteClient, make(options)), layerNative(options))
+/** The clients of typed and of plain statements for one file, with the connection that they share. */
+export const layer = (options: Options): Layer.Layer<SqliteClient | SqliteNative | SqlClient> =>
+  sqlClientLayer(options).pipe(
+    Layer.provideMerge(Layer.effect(SqliteClient, make(options))),
+    Layer.provideMerge(layerNative(options)),
+  )

@@ -49,6 +49,12 @@ export const createUpdates = (needs: UpdatesNeeds): Updates => {
     setStatus(next)
   }
 
+  /** For what went wrong in the client itself. */
+  const clientFailed = (code: DiagnosticCode, next: UpdateStatus) => {
+    log("updater-error", "error")
+    fail(code, next)
+  }
+
   const checkForUpdates = async () => {
     if (!client || NO_CHECK_WHILE.includes(current.status)) return
     setStatus({ status: "checking" })
@@ -56,7 +62,7 @@ export const createUpdates = (needs: UpdatesNeeds): Updates => {
       const version = await client.check()
       setStatus(version ? { status: "available", version } : { status: "idle" })
     } catch {
-      fail("updater-check-failed", CHECK_FAILED)
+      clientFailed("updater-check-failed", CHECK_FAILED)
     }
   }
 
@@ -96,7 +102,7 @@ export const createUpdates = (needs: UpdatesNeeds): Updates => {
         })
         setStatus({ status: "downloaded", version })
       } catch {
-        fail("updater-download-failed", DOWNLOAD_FAILED)
+        clientFailed("updater-download-failed", DOWNLOAD_FAILED)
       }
       return current
     },

@@ -1,6 +1,14 @@
 // Signs the user in to the maker's account service, keeps the access tokens fresh, and asks for what an organisation
 // gives its members.
 import * as Protocol from "@zodezidez/core/account/protocol"
+import * as Platform from "@zodezidez/core/effect/app-node-platform"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { serviceUse } from "@zodezidez/core/effect/service-use"
+import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
+import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
+import { HttpClient, HttpClientRequest } from "effect/http"
+import * as AccountRepo from "./repo.ts"
+import { decode, get, post, send, sendOk } from "./requests.ts"
 import {
   AccessToken,
   type Account,
@@ -18,18 +26,10 @@ import {
   type PollResult,
   PollSlow,
   PollSuccess,
-} from "@zodezidez/core/account/schema"
-import * as Platform from "@zodezidez/core/effect/app-node-platform"
-import * as LayerNode from "@zodezidez/core/effect/layer-node"
-import { serviceUse } from "@zodezidez/core/effect/service-use"
-import { withTransientReadRetry } from "@zodezidez/core/util/effect-http-client"
-import { Cache, Clock, Context, Duration, Effect, Fiber, Layer, type Schema } from "effect"
-import { HttpClient, HttpClientRequest } from "effect/http"
-import * as AccountRepo from "./repo.ts"
-import { decode, get, post, send, sendOk } from "./requests.ts"
+} from "./schema.ts"
 import { normalizeServerUrl } from "./url.ts"
 
-export * from "@zodezidez/core/account/schema"
+export * from "./schema.ts"
 
 export interface AccountOrgs {
   readonly account: Account

@@ -1,19 +1,12 @@
 // The cloud accounts that the user is signed in to, with their tokens, and which of them is active.
 
-import {
-  type AccessToken,
-  Account,
-  AccountID,
-  AccountRepoError,
-  OrgID,
-  type RefreshToken,
-} from "@zodezidez/core/account/schema"
 import { ACCOUNT_STATE_ID, AccountStateTable, AccountTable } from "@zodezidez/core/account/sql"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import { eq, sql } from "drizzle-orm"
 import { Context, Effect, Layer } from "effect"
+import { type AccessToken, Account, AccountID, AccountRepoError, OrgID, type RefreshToken } from "./schema.ts"
 import { normalizeServerUrl } from "./url.ts"
 
 export type AccountRow = typeof AccountTable.$inferSelect

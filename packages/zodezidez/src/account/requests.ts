@@ -1,8 +1,9 @@
 // Sends requests to the account service and reads its answers. Tokens appear in no error: failures name the request,
 // never what was sent or answered.
-import { type AccessToken, AccountServiceError, AccountTransportError } from "@zodezidez/core/account/schema"
+
 import { Duration, Effect, type Schema } from "effect"
 import { HttpClient, type HttpClientError, HttpClientRequest, HttpClientResponse } from "effect/http"
+import { type AccessToken, AccountServiceError, AccountTransportError } from "./schema.ts"
 
 /** A service that takes requests and never answers must not hold up whoever needs a token, or an organisation's settings. */
 const patience = Duration.seconds(30)

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest"
 import { normalizeComponentNames } from "./document/component-names.ts"
 import { type JsonSchema, reference, referencesIn, resolve, stripOptionalNull } from "./document/json-schema.ts"
+import { fixSelfReferencingComponents } from "./document/legacy.ts"
 import { openapi } from "./document.ts"
 
 const document: any = openapi()
@@ -50,6 +51,14 @@ it("keeps null where it has a meaning", () => {
   const kept = [warp?.properties?.id, schemas.Workspace.properties.branch, title, share.properties.url]
   for (const schema of [...kept, time.properties.created]) expect(schema.anyOf).toContainEqual(nothing)
   expect(schemas.Session.properties.title).toEqual(text)
+})
+
+it("takes a component that only refers to itself from a second document", () => {
+  const components = { Tree: reference("Tree"), Lost: reference("Lost"), Leaf: reference("Tree") }
+  const schemas = { Tree: { items: reference("Tree") }, Leaf: text }
+  fixSelfReferencingComponents(components, () => ({ components: { schemas } }))
+  expect(components).toEqual({ ...components, Tree: schemas.Tree, Leaf: reference("Tree") })
+  fixSelfReferencingComponents({ Leaf: reference("Tree") }, () => expect.unreachable())
 })
 
 it.each<[JsonSchema, JsonSchema]>([

@@ -16,25 +16,25 @@ import { matchLegacyOpenApi } from "./document/legacy.ts"
 /** What the streams carry, which no route declares. */
 const frames = [EventSchema, GlobalEvent, Replied, Rejected]
 
-const PublicApi = HttpApi.make("zodezidez")
+const ZodezIdezHttpApi = HttpApi.make("zodezidez")
   .addHttpApi(RootHttpApi)
   .addHttpApi(InstanceHttpApi)
   .addHttpApi(makeApi({ definitions: [...Latest.values()], ...gates }))
-  .annotateMerge(
-    OpenApi.annotations({
-      title: "zodezidez",
-      version: "1.0.0",
-      description: "zodezidez api",
-      transform: matchLegacyOpenApi,
-    }),
-  )
-  .annotate(HttpApi.AdditionalSchemas, [
-    ...frames,
-    Credential.Value,
-    Integration.Inputs,
-    Integration.Method,
-    Integration.Ref,
-    Source,
-  ])
+
+const PublicApi = ZodezIdezHttpApi.annotateMerge(
+  OpenApi.annotations({
+    title: "zodezidez",
+    version: "1.0.0",
+    description: "zodezidez api",
+    transform: (document) => matchLegacyOpenApi(document, () => OpenApi.fromApi(ZodezIdezHttpApi)),
+  }),
+).annotate(HttpApi.AdditionalSchemas, [
+  ...frames,
+  Credential.Value,
+  Integration.Inputs,
+  Integration.Method,
+  Integration.Ref,
+  Source,
+])
 
 export const openapi = () => OpenApi.fromApi(PublicApi)

@@ -21,9 +21,21 @@ const deleteUnusedLegacyErrorComponents = ({ paths, components }: Document) => {
   for (const name of builtInErrors) if (!used.has(name)) delete components.schemas[name]
 }
 
-export const matchLegacyOpenApi = (generated: object) => {
+/**
+ * The generator can leave a component that refers to itself alone. The document without annotations has its schema:
+ * `regenerate` makes that one, which takes a while.
+ */
+export const fixSelfReferencingComponents = (components: Components, regenerate: () => { components: object }) => {
+  const hollow = Object.keys(components).filter((name) => referredName(components[name]) === name)
+  if (hollow.length === 0) return
+  const { schemas } = JSON.parse(JSON.stringify(regenerate().components)) as Document["components"]
+  for (const name of hollow) if (schemas[name]) components[name] = schemas[name]
+}
+
+export const matchLegacyOpenApi = (generated: object, regenerate: () => { components: object }) => {
   // Through text, since the generator uses one object in several places, and these are changed one by one.
   const document: Document = JSON.parse(JSON.stringify(generated))
+  fixSelfReferencingComponents(document.components.schemas, regenerate)
   const components = Record.map(document.components.schemas, stripOptionalNull)
   document.components.schemas = components
   delete document.components.securitySchemes

@@ -1,0 +1,2 @@
+// The session records of the first generation, under the name that says so.
+export * from "./v1/session.ts"

@@ -1,0 +1,2 @@
+// The records and errors of cloud accounts.
+export * from "@zodezidez/core/account/schema"

@@ -8,7 +8,7 @@ const characters: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '
 
 export const documentHtmlToText = (html: string) =>
   html
-    .replace(/<\/?(?:table|tr|p)[^>]*>|<br\s*\/?\s*>/gi, "\n")
+    .replace(/<\/?(?:table|tr|p|h[1-6]|[uo]l|li)\b[^>]*>|<br\s*\/?\s*>/gi, "\n")
     .replace(/<t[dh][^>]*>/gi, " | ")
     .replace(/<[^>]*>/g, "")
     .replace(/&(amp|lt|gt|quot|#39);/g, (_, name: string) => characters[name]!)

@@ -47,6 +47,16 @@ it("reads a CSV in Windows-1251, but only with permission", async () => {
   expect(await read(path)).toEqual({ title: path, output: expect.stringMatching(/\nДа \| 1$/), metadata: { path } })
 })
 
+it.each([
+  ["with its mark", "\uFEFFДа;1\r\n"],
+  ["without a mark", "Да;1\r\n"],
+])("reads a CSV in UTF-16 of either byte order, %s", (_, text) => {
+  const little = Buffer.from(text, "utf16le")
+  for (const bytes of [little, Buffer.from(little).swap16()]) {
+    expect(spreadsheetText(bytes, ".csv")).toMatch(/\nДа \| 1$/)
+  }
+})
+
 it("fails with the reader's error for a damaged file", () =>
   expect(read(stage(directory, "bad.pdf", "no document"))).rejects.toThrow("Invalid PDF"))
 
@@ -71,9 +81,14 @@ it("shows 5 sheets, 200 rows and 40 columns, and says what is left out", () => {
   expect(text).toMatch(/## e\n.*\n\n\(empty sheet\)\n\n\[Showing 5 of 7 sheets\.\]$/)
 })
 
-it("turns tables into lines and unescapes once", () => {
-  const html = "<p>&amp;lt; &lt;b&gt; <br /></p><table><tr><th>a</th><td>b</td></tr></table>"
-  expect(documentHtmlToText(html)).toBe("&lt; <b>\n\n | a | b")
+it.each([
+  ["<p>&amp;lt; &lt;b&gt; <br /></p><table><tr><th>a</th><td>b</td></tr></table>", "&lt; <b>\n\n | a | b"],
+  [
+    "<h1>Цены</h1><ul><li>Чай: 10</li><li>20 <em>чаш</em>ек<ol><li>x</li></ol></li></ul>",
+    "Цены\n\nЧай: 10\n\n20 чашек\n\nx",
+  ],
+])("turns %s into lines and unescapes once", (html, text) => {
+  expect(documentHtmlToText(html)).toBe(text)
 })
 
 it("cuts the output after 60000 characters", () => {

@@ -5,8 +5,19 @@ const MAX_SPREADSHEET_SHEETS = 5
 const MAX_SPREADSHEET_ROWS = 200
 const MAX_SPREADSHEET_COLUMNS = 40
 
+/** By its mark, or else by the half of an ASCII character in which the zero byte stands. Other encodings have none. */
+const utf16 = (bytes: Uint8Array) => {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
+  const zero = bytes.indexOf(0)
+  if (zero < 0) return undefined
+  return zero % 2 === 1 ? "utf-16le" : "utf-16be"
+}
+
 /** Given bytes, the reader garbles Cyrillic. */
 const decodeCsv = (bytes: Uint8Array) => {
+  const encoding = utf16(bytes)
+  if (encoding) return new TextDecoder(encoding).decode(bytes)
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
   } catch {

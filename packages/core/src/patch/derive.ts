@@ -17,7 +17,7 @@ export interface Derived {
   readonly bom: boolean
 }
 
-/** Where in the lines of a file a chunk goes that only adds. */
+/** Where in the lines of a file a chunk goes that only adds and names no place. */
 export type AppendAt = (lines: ReadonlyArray<string>) => number
 
 interface Replacement {
@@ -74,7 +74,8 @@ const computeReplacements = (
       cursor = at + 1
     }
     if (oldLines.length === 0) {
-      replacements.push({ start: appendAt(lines), count: 0, lines: newLines })
+      const start = changeContext === undefined || endOfFile ? appendAt(lines) : cursor
+      replacements.push({ start, count: 0, lines: newLines })
       continue
     }
     let [wanted, added] = [oldLines.map(withoutReturn), newLines]

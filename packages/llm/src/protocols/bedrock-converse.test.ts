@@ -122,14 +122,14 @@ test.each<[Input, string]>([
 })
 
 test("cached tokens count as part of the input", async () => {
-  const usage = { inputTokens: 100, outputTokens: 20, cacheReadInputTokens: 30 }
+  const usage = { inputTokens: 4, outputTokens: 20, cacheReadInputTokens: 9000, cacheWriteInputTokens: 30 }
   const { events } = await read(
     frames([{ messageStop: { stopReason: "max_tokens" } }, { metadata: { usage } }]),
     Buffer.of(0, 0),
   )
   expect(events.at(-1)).toMatchObject({
     reason: "length",
-    usage: { ...usage, nonCachedInputTokens: 70, totalTokens: 120 },
+    usage: { ...usage, inputTokens: 9034, nonCachedInputTokens: 4, totalTokens: 9054 },
   })
 })
 

@@ -94,6 +94,31 @@ test("calls end in the order of their indexes, also when later deltas repeat id 
   ])
 })
 
+test("calls without an index, content as a list and thoughts under either name are read", async () => {
+  const call = (id: string, text: string) => ({ id, function: { name: id && "read", arguments: text } })
+  const { events } = await read(
+    chatChunk({ reasoning: "a" }),
+    chatChunk({ reasoning: "b", reasoning_content: "b" }),
+    chatChunk({ content: [{ type: "thinking", thinking: [{ type: "text", text: "c" }] }] }),
+    chatChunk({
+      content: [
+        { type: "text", text: "d" },
+        { type: "text", text: "e" },
+      ],
+    }),
+    chatChunk({ tool_calls: [call("1", '{"x"'), call("2", "{}")] }),
+    chatChunk({ tool_calls: [call("1", ":1}")] }),
+    chatChunk({ tool_calls: [call("3", "{"), call("", "}")] }, "tool_calls"),
+  )
+  const texts = (type: string) => events.flatMap((event) => (event.type === type && "text" in event ? event.text : []))
+  expect([texts("reasoning-delta"), texts("text-delta")]).toEqual([["a", "b", "c"], ["de"]])
+  expect(events.flatMap((event) => (event.type === "tool-call" ? [[event.id, event.input]] : []))).toEqual([
+    ["1", { x: 1 }],
+    ["2", {}],
+    ["3", {}],
+  ])
+})
+
 test("a chunk's error is told in the provider's words, and no finish follows", async () => {
   const message = "This model's maximum context length is 8192 tokens"
   const { events, error } = await read(chatChunk({ content: "a" }, "stop"), { error: { message } })

@@ -13,12 +13,13 @@ const patch = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines,
 const sections = [
   "*** Add File: new.txt",
   "+a",
-  "x",
+  "",
   "+b",
+  "",
   "*** Delete File: old.txt",
   "*** Update File: from.txt",
   "*** Move to: to.txt",
-  "-skipped",
+  " zero",
   "@@ def f():",
   " one",
   "-two",
@@ -29,13 +30,14 @@ const sections = [
 ]
 
 const parsed = [
-  { type: "add", path: "new.txt", contents: "a\nb" },
+  { type: "add", path: "new.txt", contents: "a\n\nb" },
   { type: "delete", path: "old.txt" },
   {
     type: "update",
     path: "from.txt",
     move_path: "to.txt",
     chunks: [
+      { old_lines: ["zero"], new_lines: ["zero"] },
       { old_lines: ["one", "two"], new_lines: ["one", "three"], change_context: "def f():", is_end_of_file: true },
       { old_lines: [], new_lines: ["four"] },
     ],
@@ -57,6 +59,18 @@ describe("a patch", () => {
       expect(() => Patch.parsePatch(text)).toThrow("Invalid patch format: missing Begin/End markers")
     }
   })
+
+  it.each([
+    [["*** Add File: a", "+x", "y"], 'Invalid line in the new file a: "y". Every line of a new file begins with "+".'],
+    [["*** Add File: a", "", "+x"], 'Invalid line in the new file a: ""'],
+    [["*** Update File: a", "@@", "+x", "y", "+z"], 'Invalid line in the update of a: "y"'],
+    [["*** Update File: a", "y", "@@", "+z"], 'Invalid line in the update of a: "y"'],
+    [["*** Delete File: a", "*** Updat File: b", "@@", "+z"], 'Invalid section header: "*** Updat File: b"'],
+    [["*** Add File:", "+x"], 'Invalid section header: "*** Add File:"'],
+    [["*** Update File: a", "*** Move to:", "@@", "+z"], '"*** Move to:" of a names no path'],
+  ])("with %j is refused, as a change would be lost", (body, message) => {
+    expect(() => Patch.parsePatch(patch(...body))).toThrow(message)
+  })
 })
 
 /** The text of a file after the body of an update section. */
@@ -70,7 +84,15 @@ describe("a chunk", () => {
     ["is found after its context", "x\nf:\nx\n", "x\nf:\ny\n", ["@@ f:", "-x", "+y"]],
     ["at the end of the file is found there", "x\nz\nx\n", "x\nz\ny\n", ["@@", "-x", "+y", "*** End of File"]],
     ["may have other blanks, quotes and dashes", "  “a” – b…\n", '"a" - b...\nc\n', ["@@", ' "a" - b...', "+c"]],
-    ["of new lines alone goes to the end", "f:\na\n", "f:\na\nb\n", ["@@ f:", "+b"]],
+    ["of new lines alone goes to its context", "f:\na\n", "f:\nb\na\n", ["@@ f:", "+b"]],
+    ["of new lines without a context goes to the end", "f:\na\n", "f:\na\nb\n", ["@@", "+b"]],
+    ["needs no opening line", "a\nb\nc\n", "x\nb\n", ["-a", "+x", "@@ b", "-c"]],
+    [
+      "may add and keep blank lines without a sign",
+      "a\n\nb\nc\n",
+      "a\n\nx\n\ny\nc\n",
+      ["@@", " a", "", "-b", "+x", "", "+y", ""],
+    ],
     ["may end with a blank line that isn't there", "a\n", "b\n", ["@@", "-a", "+b", " "]],
     ["that adds to a replaced last line keeps both", "a\n\n", "a\nb\nc\n", ["@@ a", "-", "+b", "@@", "+c"]],
     ["keeps a blank last line that it doesn't name", "a\nb\n\n", "x\nb\n\n", ["@@", "-a", "+x"]],
@@ -104,7 +126,7 @@ describe("on disk", () => {
     Effect.provide(effect, LayerNode.compile(FSUtil.node))
 
   it.effect("hunks are written, and a move onto itself keeps the file", () => {
-    const root = folder({ "old.txt": "", "from.txt": "def f():\none\ntwo\n", "same.txt": "\uFEFFa\n" }, 0o755)
+    const root = folder({ "old.txt": "", "from.txt": "zero\ndef f():\none\ntwo\n", "same.txt": "\uFEFFa\n" }, 0o755)
     const path = (name: string) => join(root, name)
     const text = patch(...sections, "*** Update File: same.txt", "*** Move to: same.txt", "@@", "-a", "+b")
     return run(
@@ -116,7 +138,7 @@ describe("on disk", () => {
           deleted: [path("old.txt")],
         })
         const texts = ["new.txt", "to.txt", "same.txt"].map((name) => readFileSync(path(name), "utf8"))
-        expect(texts).toEqual(["a\nb", "def f():\none\nthree\nfour\n", "\uFEFFb\n"])
+        expect(texts).toEqual(["a\n\nb", "zero\ndef f():\none\nthree\nfour\n", "\uFEFFb\n"])
         expect(["old.txt", "from.txt"].map((name) => existsSync(path(name)))).toEqual([false, false])
         expect(statSync(path("to.txt")).mode & 0o777).toBe(0o755)
       }),
@@ -124,20 +146,20 @@ describe("on disk", () => {
   })
 
   it.effect("a command is recognised and checked without a change", () => {
-    const root = folder({ "old.txt": "gone", "from.txt": "def f():\none\ntwo\n" })
+    const root = folder({ "old.txt": "gone", "from.txt": "zero\ndef f():\none\ntwo\n" })
     const script = `cd x && apply_patch <<'EOF'\n${patch(...sections)}\nEOF\n`
     return run(
       Effect.gen(function* () {
         const verify = (...argv: ReadonlyArray<string>) => Patch.maybeParseApplyPatchVerified(argv, root)
         const verified = yield* verify("bash", "-lc", script)
         expect(verified.type === "Body" && Object.fromEntries(verified.action.changes)).toEqual({
-          [join(root, "new.txt")]: { type: "add", content: "a\nb" },
+          [join(root, "new.txt")]: { type: "add", content: "a\n\nb" },
           [join(root, "old.txt")]: { type: "delete", content: "gone" },
           [join(root, "to.txt")]: {
             type: "update",
-            unified_diff: "@@ -1 +1 @@\n def f():\n one\n-two\n+three\n+four\n",
+            unified_diff: "@@ -1 +1 @@\n zero\n def f():\n one\n-two\n+three\n+four\n",
             move_path: join(root, "to.txt"),
-            new_content: "def f():\none\nthree\nfour\n",
+            new_content: "zero\ndef f():\none\nthree\nfour\n",
           },
         })
         expect(existsSync(join(root, "new.txt"))).toBe(false)

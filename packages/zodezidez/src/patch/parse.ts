@@ -1,5 +1,5 @@
-// Reads the patch language in which a model changes several files at once. Whatever it doesn't know it passes over; only
-// a text without the two outer markers is refused.
+// Reads the patch language in which a model changes several files at once. What models leave out is filled in where only
+// one reading makes sense. Any other line that is not of the language is refused: its change would be lost.
 
 export interface UpdateFileChunk {
   readonly old_lines: ReadonlyArray<string>
@@ -49,24 +49,54 @@ const linesUntil = (lines: ReadonlyArray<string>, start: number, ...beginnings: 
   return lines.slice(start, end < 0 ? undefined : end)
 }
 
+const isBlank = (line: string) => line.trim() === ""
+const isSigned = (line: string) => /^[-+ ]/.test(line)
+/** Tools that compare files write this below a last line, and models copy it. */
+const isNote = (line: string) => line.startsWith("\\ ")
+
+/**
+ * The lines of a chunk, each with its sign. Models leave out that of an empty line: between added lines it is added too,
+ * elsewhere it is the file's own. Around the chunk it only sets the chunk apart, unless the file ends there.
+ */
+const signedLines = (path: string, body: ReadonlyArray<string>, endsFile: boolean) => {
+  const lines = body.filter((line) => !isNote(line))
+  const stray = lines.find((line) => !isSigned(line) && !isBlank(line))
+  if (stray !== undefined) {
+    throw new Error(
+      `Invalid line in the update of ${path}: ${JSON.stringify(stray)}. Begin it with " " if it stays, "-" if it goes, "+" if it is new.`,
+    )
+  }
+  const first = lines.findIndex(isSigned)
+  const last = lines.findLastIndex(isSigned)
+  if (first < 0) return []
+  let before = ""
+  return lines.slice(first, endsFile ? undefined : last + 1).map((line, index) => {
+    if (!isSigned(line)) return before === "+" && lines.slice(first + index).find(isSigned)?.[0] === "+" ? "+" : " "
+    before = line[0]!
+    return line
+  })
+}
+
 /** The texts of the lines with one of these signs in front. */
 const withSign = (lines: ReadonlyArray<string>, ...signs: ReadonlyArray<string>) =>
   lines.filter((line) => signs.includes(line.charAt(0))).map((line) => line.slice(1))
 
-const parseUpdateFileChunks = (lines: ReadonlyArray<string>, start: number) => {
+const parseUpdateFileChunks = (path: string, lines: ReadonlyArray<string>, start: number) => {
   const chunks: Array<UpdateFileChunk> = []
   let at = start
   while (at < lines.length && !lines[at]!.startsWith("***")) {
-    const line = lines[at++]!
-    if (!line.startsWith("@@")) continue
-    const context = line.slice(2).trim()
+    // The first chunk often comes without this line.
+    const isOpened = lines[at]!.startsWith("@@")
+    const context = isOpened ? lines[at++]!.slice(2).trim() : ""
     const body = linesUntil(lines, at, "@@", "***")
     at += body.length
     const isEndOfFile = lines[at]?.trimEnd() === endOfFile
     if (isEndOfFile) at++
+    const signed = signedLines(path, body, isEndOfFile)
+    if (!isOpened && signed.length === 0) continue
     chunks.push({
-      old_lines: withSign(body, " ", "-"),
-      new_lines: withSign(body, " ", "+"),
+      old_lines: withSign(signed, " ", "-"),
+      new_lines: withSign(signed, " ", "+"),
       ...(context && { change_context: context }),
       ...(isEndOfFile && { is_end_of_file: true }),
     })
@@ -74,22 +104,40 @@ const parseUpdateFileChunks = (lines: ReadonlyArray<string>, start: number) => {
   return { chunks, end: at }
 }
 
+/** Empty lines after the last one only set the section apart. */
+const newContents = (path: string, body: ReadonlyArray<string>) => {
+  const lines = body.slice(0, body.findLastIndex((line) => !isBlank(line)) + 1).filter((line) => !isNote(line))
+  const stray = lines.find((line, index) => !line.startsWith("+") && (index === 0 || !isBlank(line)))
+  if (stray !== undefined) {
+    throw new Error(
+      `Invalid line in the new file ${path}: ${JSON.stringify(stray)}. Every line of a new file begins with "+".`,
+    )
+  }
+  return lines.map((line) => line.slice(1)).join("\n")
+}
+
 const parseHunks = (lines: ReadonlyArray<string>) => {
   const hunks: Array<Hunk> = []
   let at = 0
   while (at < lines.length) {
-    const header = parsePatchHeader(lines[at++]!)
-    if (!header) continue
+    const line = lines[at++]!
+    if (isBlank(line) || line.trimEnd() === endOfFile) continue
+    const header = parsePatchHeader(line)
+    if (!header) {
+      const known = Object.values(headers).map((each) => `"${each} <path>"`)
+      throw new Error(`Invalid section header: ${JSON.stringify(line)}. A section begins with ${known.join(" or ")}.`)
+    }
     const { type, path } = header
     if (type === "delete") hunks.push({ type, path })
     else if (type === "add") {
       const body = linesUntil(lines, at, "***")
       at += body.length
-      hunks.push({ type, path, contents: withSign(body, "+").join("\n") })
+      hunks.push({ type, path, contents: newContents(path, body) })
     } else {
       const isMove = lines[at]?.startsWith(moveHeader)
       const target = isMove && lines[at++]!.slice(moveHeader.length).trim()
-      const { chunks, end } = parseUpdateFileChunks(lines, at)
+      if (isMove && !target) throw new Error(`"${moveHeader}" of ${path} names no path`)
+      const { chunks, end } = parseUpdateFileChunks(path, lines, at)
       at = end
       hunks.push({ type, path, ...(target && { move_path: target }), chunks })
     }
@@ -97,7 +145,7 @@ const parseHunks = (lines: ReadonlyArray<string>) => {
   return hunks
 }
 
-/** Throws when the text is no patch. A patch may turn out to hold nothing. */
+/** Throws when the text is no patch, or holds what can't be read. A patch may turn out to hold nothing. */
 export const parsePatch = (patchText: string): { readonly hunks: ReadonlyArray<Hunk> } => {
   const lines = stripHeredoc(patchText.trim()).split("\n")
   const begin = lines.findIndex((line) => line.trim() === beginMarker)

@@ -293,6 +293,23 @@ describe("the registry", () => {
     }),
   )
 
+  it.live.each([
+    ["xai", "grok-4", "@ai-sdk/xai"],
+    ["github-copilot", "gpt-5", "@ai-sdk/github-copilot"],
+  ])("calls %s as its models want, also with the key in its options", ([id, model, npm]) =>
+    Effect.gen(function* () {
+      const provider = { [id]: { npm, options: { baseURL: models.url, apiKey: "secret" }, models: { [model]: {} } } }
+      models.refuse({ status: 400, body: {} })
+      yield* Effect.exit(
+        inProject(
+          { config: { provider } },
+          Effect.flatMap(language, (each) => call(each)),
+        ),
+      )
+      expect(models.requests).toMatchObject([{ path: "/v1/responses", headers: { authorization: "Bearer secret" } }])
+    }),
+  )
+
   it.live("is built anew once the catalogue has arrived, and only then", () =>
     Effect.gen(function* () {
       vi.stubEnv("OPENAI_API_KEY", "from-env")

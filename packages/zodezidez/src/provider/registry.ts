@@ -125,12 +125,16 @@ export const build = Effect.fn("Provider.build")(function* (sources: Sources) {
     if (!provider || disabled.has(id)) continue
     const setup = { config, directory, env, credential: credentials.get(id) }
     const result = yield* attempt("provider loader failed", id, () => load(provider, setup))
-    if (!result || !(result.autoload || registry.has(id))) continue
+    const isKnown = result?.autoload || registry.has(id)
+    if (!result || !(isKnown || configured.get(id)?.options?.apiKey)) continue
     loaded.set(id, result)
-    add(id, result.options ?? {})
+    if (isKnown) add(id, result.options ?? {})
   }
 
   for (const [id, { name, env, options }] of configured) {
+    // With its only key in the configuration, a provider enters here, and keeps this place among the others.
+    const missed = registry.has(id) ? undefined : loaded.get(id)
+    if (missed) add(id, missed.options ?? {})
     merge(id, { source: "config", ...(env && { env: [...env] }), ...(name && { name }), ...(options && { options }) })
   }
 

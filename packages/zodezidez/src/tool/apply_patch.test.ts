@@ -106,7 +106,12 @@ describe("no file changes", () => {
     ["for a patch without sections", patch(""), `${verification}no hunks found`],
     ["when a file to update is missing", patch(...update("z", "a", "b")), `${verification}Failed to read file to`],
     ["when a file to delete is missing", patch("*** Delete File: z"), `${verification}File `],
-    ["when a section changes nothing", patch("*** Update File: a", "-a", "+b"), "changes nothing"],
+    ["when a section changes nothing", patch("*** Update File: a", " a"), "changes nothing"],
+    [
+      "when a later header is misspelt",
+      patch(...update("a", "a", "1"), "*** Updat File: b", "@@", "-b"),
+      "Invalid section",
+    ],
     ["when a moved file would replace another", patch(...move("a", "b")), "already exists"],
     ["when a moved file would replace a link to it", patch(...move("a", "link")), "already exists"],
     ["when a file isn't UTF-8", patch(...update("latin", "a", "b")), "not a UTF-8 text file"],

@@ -2,8 +2,10 @@ import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { BUNDLED_PROVIDERS } from "@zodezidez/core/provider/sdk/bundled"
 import type { Rule } from "@zodezidez/schema/v1/permission"
 import type { Hooks } from "@zodezidez-ai/plugin"
+import { generateText, jsonSchema, tool } from "ai"
 import { Effect, Layer, Logger, Schema } from "effect"
 import { describe, expect } from "vitest"
 import * as Agent from "../agent/agent.ts"
@@ -11,9 +13,11 @@ import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "../plugin/index.ts"
+import { schema } from "../provider/transform/schema.ts"
 import { folder } from "../testing/folder.ts"
 import { inInstance, recordEvents } from "../testing/instance.ts"
 import { hooked } from "../testing/model.ts"
+import { model } from "../testing/provider.ts"
 import { toolContext } from "../testing/tool.ts"
 import { fromTool } from "./json-schema.ts"
 import * as ToolRegistry from "./registry.ts"
@@ -194,4 +198,44 @@ describe("the user's own tools", () => {
       }),
     )
   })
+})
+
+describe("every SDK package that comes with the server sends all built-in tools", () => {
+  // One only wraps models of the others, and one serves models without tools.
+  const [wrapper, withoutTools] = ["ai-gateway-provider", "@ai-sdk/perplexity"]
+  const settings = {
+    ...{ name: "provider", apiKey: "key", baseURL: "http://127.0.0.1:9/v1", region: "us-east-1" },
+    ...{ accessKeyId: "id", secretAccessKey: "secret", project: "project", location: "global", resourceName: "name" },
+    googleAuthOptions: { authClient: { getAccessToken: async () => ({ token: "token" }) } },
+  }
+
+  it.live.each([...BUNDLED_PROVIDERS].filter(([npm]) => npm !== wrapper))("%s", ([npm, load]) =>
+    run({ flags: { client: "desktop" } }, (registry) =>
+      Effect.gen(function* () {
+        const sent: Array<string> = []
+        const fetch = async (_: unknown, init?: { readonly body?: unknown }) => {
+          sent.push(String(init?.body))
+          return new Response("{}", { status: 400 })
+        }
+        const sdk = (yield* Effect.promise(load))({ ...settings, fetch })
+        for (const id of ["gemini-3-pro", "gpt-5", "mistral-large"]) {
+          const listed = yield* registry.tools({ ...call, modelID: id })
+          const tools = listed.map((each) => [
+            each.id,
+            tool({ inputSchema: jsonSchema(schema(model(id, { npm }), fromTool(each))) }),
+          ])
+          const request = {
+            model: sdk.languageModel(id),
+            prompt: "Hello",
+            tools: Object.fromEntries(tools),
+            maxRetries: 0,
+          }
+          const error = yield* Effect.flip(
+            Effect.tryPromise({ try: () => generateText(request), catch: (error) => error }),
+          )
+          expect(sent.pop() ?? String(error)).toContain(npm === withoutTools ? "Hello" : "open_browser")
+        }
+      }),
+    ),
+  )
 })

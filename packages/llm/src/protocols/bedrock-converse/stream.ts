@@ -4,7 +4,7 @@ import { isContextOverflow } from "../../provider-error.ts"
 import type * as Protocol from "../../route/protocol.ts"
 import type { UsageFields } from "../../schema/events.ts"
 import type { FinishReason } from "../../schema/ids.ts"
-import { defined, subtractTokens, sumTokens, totalTokens } from "../shared.ts"
+import { defined, sumTokens, totalTokens } from "../shared.ts"
 import { type Events, Lifecycle } from "../utils/lifecycle.ts"
 import { providerError } from "../utils/provider-failure.ts"
 import { ToolStream } from "../utils/tool-stream.ts"
@@ -67,16 +67,17 @@ const finishReasons = new Map<string, FinishReason>([
   ["guardrail_intervened", "content-filter"],
 ])
 
-const mapUsage = (usage: typeof Usage.Type): UsageFields =>
-  defined({
+/** The provider counts cached tokens apart from the input, and here they are part of it. */
+const mapUsage = (usage: typeof Usage.Type): UsageFields => {
+  const inputTokens = sumTokens(usage.inputTokens, usage.cacheReadInputTokens, usage.cacheWriteInputTokens)
+  return defined({
     ...usage,
-    nonCachedInputTokens: subtractTokens(
-      usage.inputTokens,
-      sumTokens(usage.cacheReadInputTokens, usage.cacheWriteInputTokens),
-    ),
-    totalTokens: totalTokens(usage.inputTokens, usage.outputTokens, usage.totalTokens),
+    inputTokens,
+    nonCachedInputTokens: usage.inputTokens,
+    totalTokens: totalTokens(inputTokens, usage.outputTokens, usage.totalTokens),
     providerMetadata: { bedrock: usage },
   })
+}
 
 const onDelta = (
   state: State,

@@ -25,11 +25,28 @@ const Usage = Struct({
 })
 
 const ToolCallDelta = Struct({
-  index: Schema.Number,
+  index: optionalNull(Schema.Number),
   id: text,
   function: optionalNull(Struct({ name: text, arguments: text })),
 })
-const Delta = Struct({ content: text, reasoning_content: text, tool_calls: optionalNull(Schema.Array(ToolCallDelta)) })
+type ToolCallDelta = typeof ToolCallDelta.Type
+
+const TextItem = Struct({ type: Schema.String, text })
+/** Some providers stream a list of items, in which thoughts stand beside the text. */
+const Content = optionalNull(
+  Schema.Union([
+    Schema.String,
+    Schema.Array(Struct({ ...TextItem.fields, thinking: optionalNull(Schema.Array(TextItem)) })),
+  ]),
+)
+const Delta = Struct({
+  content: Content,
+  reasoning_content: text,
+  /** The same under another name; a provider that sends both repeats itself. */
+  reasoning: text,
+  tool_calls: optionalNull(Schema.Array(ToolCallDelta)),
+})
+type Delta = typeof Delta.Type
 
 const OpenAIChatEvent = Struct({
   choices: optionalArray(Struct({ delta: optionalNull(Delta), finish_reason: text })),
@@ -41,6 +58,8 @@ type OpenAIChatEvent = typeof OpenAIChatEvent.Type
 interface State {
   readonly lifecycle: Lifecycle
   readonly tools: ToolStream<number>
+  /** The ids of calls that came without an index, in the order of their arrival. */
+  readonly unnumbered: Array<string>
   toolCallEvents: Events
   usage?: UsageFields
   finishReason?: FinishReason
@@ -64,6 +83,23 @@ const mapUsage = (usage: typeof Usage.Type) =>
     total: usage.total_tokens,
   })
 
+const joined = (items: ReadonlyArray<typeof TextItem.Type>) => items.map(({ text }) => text ?? "").join("")
+
+const readDelta = ({ content, reasoning_content, reasoning }: Delta) => {
+  const items = Array.isArray(content) ? content : []
+  return {
+    thought: reasoning_content || reasoning || joined(items.flatMap(({ thinking }) => thinking ?? [])),
+    text: typeof content === "string" ? content : joined(items),
+  }
+}
+
+/** Without an index, a new id begins the next call, and a delta without an id goes on with the last. */
+const indexOf = ({ unnumbered }: State, { index, id }: ToolCallDelta) => {
+  if (typeof index === "number") return index
+  if (id && !unnumbered.includes(id)) unnumbered.push(id)
+  return id ? unnumbered.indexOf(id) : unnumbered.length - 1
+}
+
 const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
   const { lifecycle, tools } = state
   if (chunk.error) {
@@ -74,11 +110,14 @@ const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
   if (chunk.usage) state.usage = mapUsage(chunk.usage)
 
   const { delta, finish_reason } = chunk.choices?.[0] ?? {}
-  if (delta?.reasoning_content) lifecycle.reasoningDelta(events, "reasoning-0", delta.reasoning_content)
-  if (delta?.content || delta?.tool_calls?.length) lifecycle.reasoningEnd(events, "reasoning-0")
-  if (delta?.content) lifecycle.textDelta(events, "text-0", delta.content)
-  for (const { index, id, function: call } of delta?.tool_calls ?? []) {
-    lifecycle.emit(events, tools.appendOrStart(index, { id, name: call?.name, text: call?.arguments ?? "" }))
+  const { thought, text } = readDelta(delta ?? {})
+  if (thought) lifecycle.reasoningDelta(events, "reasoning-0", thought)
+  if (text || delta?.tool_calls?.length) lifecycle.reasoningEnd(events, "reasoning-0")
+  if (text) lifecycle.textDelta(events, "text-0", text)
+  for (const toolCall of delta?.tool_calls ?? []) {
+    const { id, function: call } = toolCall
+    const piece = { id, name: call?.name, text: call?.arguments ?? "" }
+    lifecycle.emit(events, tools.appendOrStart(indexOf(state, toolCall), piece))
   }
 
   if (!finish_reason) return
@@ -98,6 +137,7 @@ export const stream: Protocol.ProtocolStream<OpenAIChatEvent, State> = {
   initial: () => ({
     lifecycle: new Lifecycle(),
     tools: new ToolStream(ID, "OpenAI Chat tool call delta is missing id or name"),
+    unnumbered: [],
     toolCallEvents: [],
   }),
   step,

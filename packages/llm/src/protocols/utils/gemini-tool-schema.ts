@@ -15,12 +15,19 @@ const hasSchemaIntent = (node: JsonSchema) => hasCombiner(node) || SCHEMA_INTENT
 const among = (names: ReadonlyArray<unknown>, properties: object) =>
   names.filter((name) => typeof name === "string" && Object.hasOwn(properties, name))
 
+const includesBoolean = (type: unknown) => [type].flat().includes("boolean")
+
 const sanitizeNode = (input: unknown): unknown => {
   if (!isRecord(input)) return Array.isArray(input) ? input.map(sanitizeNode) : input
   const node = Record.map(input, (value, key) =>
     key === "enum" && Array.isArray(value) ? value.map(String) : sanitizeNode(value),
   )
   if (Array.isArray(node.enum) && (node.type === "integer" || node.type === "number")) node.type = "string"
+  // The enums are texts, which no boolean is.
+  if (includesBoolean(node.type)) {
+    delete node.enum
+    delete node.const
+  }
   if (node.type === "object" && isRecord(node.properties) && Array.isArray(node.required)) {
     node.required = among(node.required, node.properties)
   }

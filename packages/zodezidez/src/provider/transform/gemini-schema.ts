@@ -14,11 +14,15 @@ export const sanitizeGemini = (node: unknown): unknown => {
     if (keyword === "enum" && Array.isArray(value)) return value.map(String)
     return NAMED.includes(keyword) && isNode(value) ? mapValues(value, sanitizeGemini) : sanitizeGemini(value)
   })
-  return onlyOwnKeywords(typedItems(knownRequired(oneType(copy))))
+  return onlyOwnKeywords(typedItems(knownRequired(oneType(withoutBooleanEnum(copy)))))
 }
 
 const without = (node: Node, ...keywords: ReadonlyArray<string>): Node =>
   Object.fromEntries(Object.entries(node).filter(([keyword]) => !keywords.includes(keyword)))
+
+/** The enums are texts, which no boolean is. */
+const withoutBooleanEnum = (node: Node): Node =>
+  [node.type].flat().includes("boolean") ? without(node, "enum", "const") : node
 
 const oneType = (node: Node): Node => {
   const { type } = node

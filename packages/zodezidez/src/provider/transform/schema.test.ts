@@ -58,6 +58,12 @@ describe("Gemini", () => {
       { enum: [1, 2], type: "integer" },
       { type: "string", enum: ["1", "2"] },
     ],
+    [{ type: "boolean", enum: [true] }, { type: "boolean" }],
+    [{ const: true, type: "boolean" }, { type: "boolean" }],
+    [
+      { type: ["boolean", "null"], enum: [true, null] },
+      { anyOf: [{ type: "boolean" }], nullable: true },
+    ],
     [{ type: "array" }, { type: "array", items: text }],
     [
       { type: "array", items: { description: "d" } },

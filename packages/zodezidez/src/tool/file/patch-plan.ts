@@ -119,7 +119,7 @@ export const planPatch = Effect.fnUntraced(
       const moved = movePath === undefined ? undefined : yield* move(step, key, movePath)
       if (moved) return moved
       if (step.additions + step.deletions > 0) return leave(key, step)
-      return yield* fail(`The update of ${path} changes nothing. Each change needs a line "@@" before its lines.`)
+      return yield* fail(`The update of ${path} changes nothing. Removed lines begin with "-", added ones with "+".`)
     })
 
     return { steps: yield* Effect.forEach(sections, plan), found } satisfies Plan

@@ -96,6 +96,17 @@ describe("the queue", () => {
     expect(await toast("Ошибка").allInnerTexts()).toEqual([])
   })
 
+  test("a stop while a busy model is waited for is a stop: the queue waits, and the task can be resumed", async () => {
+    it.endpoint.refuse({ status: 429, headers: { "retry-after": "60" } })
+    await chat.send("Начни")
+    await expect.poll(() => requests().length).toBe(1)
+    await queue("потом")
+    await chat.stopButton.press("Enter")
+    await chat.button("Возобновить задачу").waitFor()
+    expect(await queued()).toEqual(["потом"])
+    expect(requests()).toHaveLength(1)
+  })
+
   test("after a failed answer the queue waits for the user", async () => {
     const held = gate()
     await startRun(held, { tool: "read", input: { filePath: "README.md" } })
@@ -185,9 +196,22 @@ describe('in the mode "Спрашивать"', () => {
   }
 
   beforeAll(async () => {
+    const held = gate()
+    await chat.newChat()
+    await startRun(held, touch("running"))
+    await chat.newChat()
     await chat.composer.getByRole("button", { name: "Режим подтверждений" }).click()
     await chat.page.getByRole("button", { name: /^Спрашивать/ }).click()
     await chat.button("Режим подтверждений: Спрашивать").waitFor()
+    held.open()
+  })
+
+  test("a chat that ran before the mode was chosen in another one asks too", async () => {
+    await chat.open("Начни")
+    await card().getByText("touch running").waitFor()
+    await chat.button("Отклонить", card()).press("Enter")
+    await chat.button("Отправить").waitFor()
+    expect(existsSync(inProject("running"))).toBe(false)
   })
 
   test("a command waits: refused it stays unrun, allowed it runs", async () => {

@@ -12,10 +12,3 @@ const RETRYABLE_MESSAGE_PATTERNS = [
 
 export const soundsTransient = (text: unknown) =>
   typeof text === "string" && RETRYABLE_MESSAGE_PATTERNS.some((pattern) => pattern.test(text))
-
-/** For a failure that is known to be final: an ellipsis stands for each of those words. */
-export const withoutTransientWords = (text: string) =>
-  RETRYABLE_MESSAGE_PATTERNS.reduce(
-    (rest, pattern) => rest.replace(new RegExp(pattern, `${pattern.flags}g`), "…"),
-    text,
-  )

@@ -47,6 +47,7 @@ it.each([
   [401, "", { _tag: "Authentication", kind: "invalid" }],
   [403, "", { _tag: "Authentication", kind: "insufficient-permissions" }],
   [429, '{"code":"insufficient_quota"}', { _tag: "QuotaExceeded", retryable: false }],
+  [429, "Quota exceeded for metric: requests. Please retry in 30s.", { _tag: "RateLimit" }],
   [429, "slow down", { _tag: "RateLimit", retryable: true, retryAfterMs: 7 }],
   [400, "maximum context length is 8192 tokens", { _tag: "InvalidRequest", classification: "context-overflow" }],
   [413, "", { _tag: "InvalidRequest", message: "Provider request failed with HTTP 413" }],

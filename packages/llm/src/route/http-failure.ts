@@ -70,7 +70,8 @@ export const requestId = (headers: Headers.Headers): string | undefined =>
 const LONGEST_BODY_IN_MESSAGE = 500
 
 const contentPolicy = /content[-_\s]?policy|content_filter|safety/i
-const quota = /insufficient[-_\s]?quota|quota[-_\s]?exceeded/i
+/** The code of an account that is used up. Providers use the same sentences for limits that pass within a minute. */
+const quota = /insufficient_quota/
 
 export const classify = (status: number, http: HttpContext): LLMErrorReason => {
   const body = http.body ?? ""

@@ -13,7 +13,7 @@ import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { fromConfig } from "../permission/rules.ts"
+import { fromConfig, limits } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
 import { telemetry } from "../provider/telemetry.ts"
@@ -71,7 +71,7 @@ const withToolOutput = (agent: Info, patterns: ReadonlyArray<string>): Info => {
   const rules = isDenied
     ? patterns.filter((pattern) => pattern !== Truncation.GLOB).map(externalDirectory("deny"))
     : patterns.map(externalDirectory("allow"))
-  return { ...agent, permission: [...agent.permission, ...rules] }
+  return { ...agent, permission: [...agent.permission, ...limits(rules)] }
 }
 
 const make = Effect.gen(function* () {

@@ -2,10 +2,9 @@
 import { join, relative } from "node:path"
 import * as Global from "@zodezidez/core/global"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
-import { fromConfig, merge } from "../permission/rules.ts"
+import { fromConfig, limits, merge } from "../permission/rules.ts"
 import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
-import { keepingEditRules } from "./session-rules.ts"
 
 /** Where the plans of projects without version control lie. */
 export const plansFolder = join(Global.Path.data, "plans")
@@ -22,6 +21,8 @@ export interface Surroundings {
 
 const allow = (patterns: ReadonlyArray<string>) =>
   Object.fromEntries(patterns.map((pattern) => [pattern, "allow" as const]))
+
+type Rules = Parameters<typeof fromConfig>[0]
 
 const defaultRules = ({ outside }: Surroundings) =>
   fromConfig({
@@ -47,12 +48,16 @@ export const newAgent = (name: string, surroundings: Surroundings): Info => ({
 export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> => {
   const { worktree, outside, plans, user } = surroundings
   const defaults = defaultRules(surroundings)
-  const agent = (name: string, rules: Parameters<typeof fromConfig>[0], traits: Omit<Partial<Info>, "permission">) => ({
+  const agent = (
+    name: string,
+    rules: Rules,
+    { limited = {}, ...traits }: Omit<Partial<Info>, "permission"> & { readonly limited?: Rules },
+  ) => ({
     name,
     mode: "primary" as const,
     native: true,
     options: {},
-    permission: (traits.keepsEditRules ? keepingEditRules : merge)(merge(defaults, fromConfig(rules)), user),
+    permission: merge(defaults, fromConfig(rules), limits(fromConfig(limited)), user),
     ...traits,
   })
 
@@ -67,15 +72,20 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
       {
         question: "allow",
         plan_exit: "allow",
-        task: { general: "deny" },
         external_directory: allow(plans),
-        edit: {
-          "*": "deny",
-          [join(".zodezidez", "plans", "*.md")]: "allow",
-          [relative(worktree, join(plansFolder, "*.md"))]: "allow",
+      },
+      {
+        description: "Plan mode. Disallows all edit tools.",
+        limited: {
+          // That subagent would write for it.
+          task: { general: "deny" },
+          edit: {
+            "*": "deny",
+            [join(".zodezidez", "plans", "*.md")]: "allow",
+            [relative(worktree, join(plansFolder, "*.md"))]: "allow",
+          },
         },
       },
-      { description: "Plan mode. Disallows all edit tools.", keepsEditRules: true },
     ),
     agent(
       "general",
@@ -104,7 +114,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
         description:
           'Fast agent specialized for exploring codebases. Use this when you need to quickly find files by patterns (eg. "src/components/**/*.tsx"), search code for keywords (eg. "API endpoints"), or answer questions about the codebase (eg. "how do API endpoints work?"). When calling this agent, specify the desired thoroughness level: "quick" for basic searches, "medium" for moderate exploration, or "very thorough" for comprehensive analysis across multiple locations and naming conventions.',
         prompt: prompts.explore,
-        keepsEditRules: true,
+        limited: { edit: "deny" },
       },
     ),
     agent("compaction", { "*": "deny" }, { hidden: true, prompt: prompts.compaction }),

@@ -2,7 +2,7 @@
 import { parse as parseModel } from "@zodezidez/core/model"
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
-import { fromConfig, merge } from "../permission/rules.ts"
+import { fromConfig, limits, merge } from "../permission/rules.ts"
 import type { Info } from "./record.ts"
 
 type Entries = NonNullable<ConfigV1.Info["agent"]>
@@ -20,14 +20,14 @@ const replaced = [
   "steps",
 ] as const
 
-/** The entry's rules come last, so that they win over those that the agent had. */
+/** The entry's rules win over those that the agent had. No rule that is for all agents or of a session loosens them. */
 const change = (agent: Info, entry: Entry): Info => ({
   ...agent,
   ...Object.fromEntries(replaced.flatMap((key) => (entry[key] === undefined ? [] : [[key, entry[key]]]))),
   ...(entry.model !== undefined && { model: parseModel(entry.model) }),
   ...(entry.top_p !== undefined && { topP: entry.top_p }),
   options: mergeDeep(agent.options, entry.options ?? {}),
-  permission: merge(agent.permission, fromConfig(entry.permission ?? {})),
+  permission: merge(agent.permission, limits(fromConfig(entry.permission ?? {}))),
 })
 
 /** The agents by the keys under which the configuration knows them. An agent can have another name than its key. */

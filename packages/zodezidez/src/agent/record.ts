@@ -27,7 +27,4 @@ export const Info = Schema.Struct({
   /** The most model calls of one turn. */
   steps: optional(Schema.Finite),
 }).annotate({ identifier: "Agent" })
-export type Info = typeof Info.Type & {
-  /** Rules that are for all agents, of the configuration or of a session, don't let it edit. Clients don't see this. */
-  readonly keepsEditRules?: true
-}
+export type Info = typeof Info.Type

@@ -25,8 +25,9 @@ export { disabled, evaluate, expand, fromConfig, merge, visibleTools } from "./r
 
 export type AskError = DeniedError | RejectedError | CorrectedError
 
-export interface Supervision {
-  /** For a subagent, the rules of the chat's root session: what `ruleset` allows and these ask about is asked. */
+export interface Rules {
+  readonly ruleset: Ruleset
+  /** Those of the chat's root session. They can only be stricter: a subagent works under rules of its own. */
   readonly rootRuleset?: Ruleset | undefined
 }
 
@@ -37,7 +38,7 @@ export interface Interface {
    * Succeeds when every pattern is allowed, by a rule or by the user. The request is withdrawn, and the caller
    * interrupted, when the signal is aborted.
    */
-  readonly ask: (input: AskInput & Supervision, abort?: AbortSignal) => Effect.Effect<void, AskError>
+  readonly ask: (input: AskInput & Rules, abort?: AbortSignal) => Effect.Effect<void, AskError>
   /**
    * "always" allows the request's `always` patterns, where no rule denies them, in every session of the instance until
    * that is disposed, and settles what the session asks at the same time and is allowed now. "reject" rejects all that
@@ -66,13 +67,16 @@ const make = Effect.gen(function* () {
       let mustAsk = false
       for (const pattern of patterns) {
         const rule = evaluate(permission, pattern, ruleset)
+        const rootRule = evaluate(permission, pattern, allowAll, rootRuleset)
         yield* Effect.logInfo("evaluated", { permission, pattern, rule })
         if (rule.action === "deny") {
           return yield* new DeniedError({ ruleset: about(permission, ruleset) })
         }
+        if (rootRule.action === "deny") {
+          return yield* new DeniedError({ ruleset: about(permission, rootRuleset) })
+        }
         // An approval answers a question. It lifts no ban.
         if (evaluate(permission, pattern, approved).action === "allow") continue
-        const rootRule = evaluate(permission, pattern, allowAll, rootRuleset)
         if (rule.action === "ask" || rootRule.action === "ask") mustAsk = true
       }
       if (!mustAsk) return

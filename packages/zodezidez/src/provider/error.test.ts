@@ -5,6 +5,10 @@ import { message, parseAPICallError, parseStreamError } from "./error.ts"
 type Failure = Parameters<typeof message>[0]
 const failure = (given: Partial<Failure>): Failure => ({ message: "", url: "", isRetryable: false, ...given })
 
+/** As a router passes a provider's answer on. */
+const routed = (answer: object) =>
+  JSON.stringify({ error: { message: "Provider returned error", metadata: { raw: JSON.stringify(answer) } } })
+
 describe("the message of a refused call", () => {
   const badRequest = { message: "Bad Request", statusCode: 400 }
   it.each<[string, Partial<Failure>, string]>([
@@ -20,6 +24,12 @@ describe("the message of a refused call", () => {
     ["also from its error", { ...badRequest, responseBody: '{"error":{"message":"x"}}' }, "Bad Request: x"],
     ["or from a plain one", { ...badRequest, responseBody: '{"error":"x"}' }, "Bad Request: x"],
     ["shows a body that it can't read", { ...badRequest, responseBody: "{oops " }, "Bad Request: {oops"],
+    ["also from a list", { ...badRequest, responseBody: '[{"error":{"message":"x"}}]' }, "Bad Request: x"],
+    [
+      "adds what a router's provider has said",
+      { message: "Provider returned error", statusCode: 400, responseBody: routed({ error: { message: "x" } }) },
+      "Provider returned error: x",
+    ],
     ["leaves out a web page", { ...badRequest, responseBody: " <!DOCTYPE html>…" }, "Bad Request"],
     [
       "explains a gateway's page",
@@ -39,11 +49,23 @@ it.each<[string, Partial<Failure>, object]>([
     { message: "No", responseBody: '{"error":{"code":"context_length_exceeded"}}' },
     { type: "context_overflow" },
   ],
+  ["any", { message: "No", responseBody: routed({ message: "prompt is too long" }) }, { type: "context_overflow" }],
   ["openai", { message: "No", statusCode: 404 }, { type: "api_error", isRetryable: true }],
   ["openai", { message: "No", statusCode: 400 }, { isRetryable: false }],
   ["any", { message: "No", statusCode: 404, url: "/chat" }, { isRetryable: false, metadata: { url: "/chat" } }],
 ])("reads a refusal of provider %s: %j", (providerID, given, expected) => {
   expect(parseAPICallError({ providerID, error: failure(given) })).toMatchObject(expected)
+})
+
+it.each<[string | number, boolean]>([
+  ["insufficient_quota", false],
+  [429, true],
+])("may ask again after too many requests with the code %s: %s", (code, isRetryable) => {
+  const answer = { error: { code, message: "You exceeded your current quota, please check your plan" } }
+  for (const responseBody of [JSON.stringify(answer), JSON.stringify([answer]), routed(answer)]) {
+    const error = failure({ message: "No", statusCode: 429, isRetryable: true, responseBody })
+    expect(parseAPICallError({ providerID: "any", error })).toMatchObject({ isRetryable })
+  }
 })
 
 describe("an error in the stream", () => {

@@ -2,6 +2,7 @@
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
 import * as Address from "@zodezidez/core/provider/addresses"
+import { ownRefusal } from "@zodezidez/core/util/refusal"
 import { isContextOverflow } from "@zodezidez/llm/provider-error"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Predicate } from "effect"
@@ -51,17 +52,19 @@ const GATEWAY_HINTS = new Map([
   ],
 ])
 
-/** What the user gets to read. The SDK often knows no more than the status; then the body has the reason. */
+/** What the user gets to read. The SDK often knows only the status, or a router's word; then the body has the reason. */
 export const message = ({ message, statusCode, responseBody }: Failure): string => {
   const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
   if (!message) return (responseBody || reason || "Unknown error").trim()
-  if (!responseBody || (statusCode !== undefined && message !== reason)) return message.trim()
+  if (!responseBody) return message.trim()
+  const own = ownRefusal(responseBody)
+  if (own === responseBody && statusCode !== undefined && message !== reason) return message.trim()
 
-  const body = json(responseBody)
+  const body = json(own)
   const told = body?.message || (typeof body?.error === "string" && body.error) || errorOf(body).message
   if (typeof told === "string" && told) return `${message}: ${told}`.trim()
-  if (isPage(responseBody)) return GATEWAY_HINTS.get(statusCode ?? 0) ?? message.trim()
-  return `${message}: ${responseBody}`.trim()
+  if (isPage(own)) return GATEWAY_HINTS.get(statusCode ?? 0) ?? message.trim()
+  return `${message}: ${own}`.trim()
 }
 
 export const parseAPICallError = ({
@@ -73,7 +76,7 @@ export const parseAPICallError = ({
 }): ParsedError => {
   const { url, statusCode, responseHeaders, responseBody, isRetryable } = error
   const text = message(error)
-  const { code } = errorOf(json(responseBody))
+  const { code } = errorOf(json(responseBody && ownRefusal(responseBody)))
   if (isContextOverflow(text) || statusCode === 413 || code === "context_length_exceeded") {
     return { type: "context_overflow", message: text, responseBody }
   }
@@ -81,8 +84,10 @@ export const parseAPICallError = ({
     type: "api_error",
     message: text,
     statusCode,
-    // OpenAI says "not found" of models that are there a moment later.
-    isRetryable: isRetryable || (providerID.startsWith("openai") && statusCode === 404),
+    // An account that is used up has the status of one that asks too often. OpenAI says "not found" of models that are
+    // there a moment later.
+    isRetryable:
+      code !== "insufficient_quota" && (isRetryable || (providerID.startsWith("openai") && statusCode === 404)),
     responseHeaders,
     responseBody,
     ...(url && { metadata: { url } }),

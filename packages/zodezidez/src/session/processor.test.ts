@@ -179,6 +179,10 @@ it.live("stores what a model thinks, says and does", () =>
   }),
 )
 
+const used = (prompt_tokens: number) => ({ usage: { prompt_tokens, completion_tokens: 10 } })
+/** Is full after 16,000 tokens. */
+const small = { limit: { context: 32_000, output: 32_000 } }
+
 const texts = (parts: ReadonlyArray<SessionV1.Part>) =>
   parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
 
@@ -312,7 +316,7 @@ describe("stopped by the user", () => {
     }),
   )
 
-  it.live("before the next attempt, the message has no error", () =>
+  it.live("before the next attempt, the answer keeps what the last one has brought", () =>
     Effect.gen(function* () {
       models.reply([{ text: "Hel" }, { cut: true }])
       const { info, parts } = yield* answer({
@@ -322,22 +326,24 @@ describe("stopped by the user", () => {
             Fiber.interrupt(running),
           ),
       })
-      expect(info).toMatchObject({ time: { completed: expect.any(Number) } })
-      expect(info).not.toHaveProperty("error")
+      expect(info).toMatchObject({ error: aborted, time: { completed: expect.any(Number) } })
       expect(texts(parts)).toEqual(["Hel"])
     }),
   )
 })
 
 describe("a tool", () => {
+  const goingOn = { experimental: { continue_loop_on_deny: true } }
   it.live.each([
     { config: {}, expected: "stop" },
-    { config: { experimental: { continue_loop_on_deny: true } }, expected: "continue" },
-  ])("that the user refuses ends with $expected under $config", ({ config, expected }) =>
+    { config: {}, expected: "stop", tokens: 16_000 },
+    { config: goingOn, expected: "continue" },
+    { config: goingOn, expected: "compact", tokens: 16_000 },
+  ])("that the user refuses ends with $expected under $config after $tokens tokens", ({ config, expected, tokens }) =>
     Effect.gen(function* () {
-      models.reply([{ tool: "run", input: {} }])
+      models.reply([{ tool: "run", input: {} }], used(tokens ?? 10))
       const refused = () => Promise.reject(new Permission.RejectedError())
-      const { outcome, info, parts } = yield* answer({ config, input: { tools: run(refused) } })
+      const { outcome, info, parts } = yield* answer({ config, model: small, input: { tools: run(refused) } })
       expect(outcome).toBe(expected)
       expect(info.error).toBeUndefined()
       expect(parts[1]).toMatchObject({ state: { status: "error", error: new Permission.RejectedError().message } })
@@ -396,8 +402,6 @@ describe("a tool", () => {
 })
 
 describe("a full context", () => {
-  const used = (prompt_tokens: number) => ({ usage: { prompt_tokens, completion_tokens: 10 } })
-  const small = { limit: { context: 32_000, output: 32_000 } }
   const refusal = { status: 400, body: { error: { message: "prompt is too long" } } }
   /** An automatic compaction, followed by as many tokens in the first step. */
   const compacted = (input?: number) => (user: SessionV1.User) => {

@@ -144,10 +144,6 @@ const make = Effect.gen(function* () {
           }),
         )
       }).pipe(
-        Effect.onInterrupt(() => {
-          aborted = true
-          return message.error ? Effect.void : halt(new DOMException("Aborted", "AbortError"))
-        }),
         // Whatever went wrong, in the call or in the handling of its events, is one failure.
         Effect.catchCause((cause) =>
           Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.fail(Cause.squash(cause)),
@@ -159,11 +155,20 @@ const make = Effect.gen(function* () {
         parse,
         set: (retry) => status.set(sessionID, { type: "retry", ...retry }),
       })
-      yield* attempt.pipe(Effect.retry(policy), Effect.catch(halt), Effect.ensuring(writer.close))
+      yield* attempt.pipe(
+        Effect.retry(policy),
+        // Also while it waits for the next attempt.
+        Effect.onInterrupt(() => {
+          aborted = true
+          return message.error ? Effect.void : halt(new DOMException("Aborted", "AbortError"))
+        }),
+        Effect.catch(halt),
+        Effect.ensuring(writer.close),
+      )
 
+      if (writer.wasRejected() && experimental?.continue_loop_on_deny !== true) return "stop"
       if (needsCompaction) return "compact"
-      const mustStop = writer.wasRejected() && experimental?.continue_loop_on_deny !== true
-      return mustStop || message.error ? "stop" : "continue"
+      return message.error ? "stop" : "continue"
     })
 
     const { updateToolCall, completeToolCall, willChange, closing } = writer

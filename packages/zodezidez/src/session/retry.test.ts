@@ -1,6 +1,6 @@
 import { it } from "@effect/vitest"
 import type * as SessionV1 from "@zodezidez/core/v1/session"
-import { Effect, Fiber } from "effect"
+import { type Duration, Effect, Exit } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
 import { delay, policy, resetText, retryable, type Status } from "./retry.ts"
@@ -18,7 +18,8 @@ describe("another attempt", () => {
   it.each<[SessionV1.AssistantError, string | undefined]>([
     [answer({ isRetryable: true }), "No"],
     [answer({ statusCode: 500 }), "No"],
-    [answer({ statusCode: 400 }), undefined],
+    [answer({ statusCode: 400, message: "Provider returned error", responseBody: "overloaded" }), undefined],
+    [answer({ statusCode: 402, message: "You can only afford 500" }), undefined],
     [answer({ message: "Overloaded" }), "Provider is overloaded"],
     [answer({ responseBody: '{"error":"rate_limit"}' }), "No"],
     [answer({ responseBody: '{"status":503}' }), "No"],
@@ -95,27 +96,46 @@ describe("the wait", () => {
   })
 })
 
+/** Runs a task that ends with these failures, one after another, and the last of them again and again. */
+const repeat = Effect.fnUntraced(function* (failures: ReadonlyArray<SessionV1.AssistantError>, time: Duration.Input) {
+  const told: Array<Status> = []
+  const task = Effect.suspend(() => Effect.fail(failures[told.length] ?? failures.at(-1)!))
+  const running = yield* task.pipe(
+    Effect.retry(
+      policy({
+        provider: "provider",
+        parse: (failure) => failure as SessionV1.AssistantError,
+        set: (status) => Effect.sync(() => void told.push(status)),
+      }),
+    ),
+    Effect.flip,
+    Effect.forkChild,
+  )
+  yield* TestClock.adjust(time)
+  return { told, end: running.pollUnsafe() }
+})
+
 it.effect("repeats a task until a failure isn't worth it, and tells when the next attempt is made", () =>
   Effect.gen(function* () {
-    const failures = [unknown("rate limit"), answer({ isRetryable: true, responseHeaders: { "retry-after": "7" } })]
-    const told: Array<Status> = []
-    const task = Effect.suspend(() => Effect.fail(failures.shift() ?? unknown("gone for good")))
-    const running = yield* task.pipe(
-      Effect.retry(
-        policy({
-          provider: "provider",
-          parse: (failure) => failure as SessionV1.AssistantError,
-          set: (status) => Effect.sync(() => void told.push(status)),
-        }),
-      ),
-      Effect.flip,
-      Effect.forkChild,
-    )
-    yield* TestClock.adjust("9 seconds")
-    expect(yield* Fiber.join(running)).toEqual(unknown("gone for good"))
+    const seven = answer({ isRetryable: true, responseHeaders: { "retry-after": "7" } })
+    const { told, end } = yield* repeat([unknown("rate limit"), seven, unknown("gone for good")], "9 seconds")
+    expect(end).toEqual(Exit.succeed(unknown("gone for good")))
     expect(told).toEqual([
       { attempt: 1, message: "rate limit", next: 2000 },
       { attempt: 2, message: "No", next: 9000 },
     ])
+  }),
+)
+
+it.effect.each<readonly [APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([
+  [undefined, [2000, 6000, 14_000, 30_000, 60_000]],
+  [{ "retry-after": "25" }, [25_000, 50_000, 60_000]],
+  [{ "retry-after": "3600" }, [60_000]],
+])("asks a provider that turns it away for a minute, whatever the headers: %j", ([responseHeaders, times]) =>
+  Effect.gen(function* () {
+    const busy = answer({ statusCode: 429, isRetryable: true, responseHeaders })
+    const { told, end } = yield* repeat([busy], "1 minute")
+    expect(told.map(({ next }) => next)).toEqual(times)
+    expect(end).toEqual(Exit.succeed(busy))
   }),
 )

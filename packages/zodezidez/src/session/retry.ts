@@ -1,5 +1,6 @@
-// Decides which failures of a model call are worth another attempt, and when it is made. There is no limit on the number
-// of attempts: the user sees what is being waited for and can stop it.
+// Decides which failures of a model call are worth another attempt, and when it is made. A provider that turns requests
+// away for now is asked again for a minute; one that is broken or out of reach, until it answers or the user stops the
+// work. Clients hear what is being waited for as the session's status.
 
 import * as Address from "@zodezidez/core/provider/addresses"
 import { soundsTransient } from "@zodezidez/core/util/transient-text"
@@ -12,6 +13,8 @@ import type * as SessionStatus from "./status.ts"
 export const RETRY_INITIAL_DELAY = 2000
 export const RETRY_BACKOFF_FACTOR = 2
 export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
+/** The pauses, all together, before a call that is turned away ends with the provider's words. */
+const RETRY_REFUSED_TIME = 60_000
 /** The longest that a timer can run. */
 export const RETRY_MAX_DELAY = 2 ** 31 - 1
 
@@ -37,9 +40,14 @@ export const retryable = (error: SessionV1.AssistantError, provider: string): Ve
   return soundsTransient(message) ? { message } : undefined
 }
 
-const retryableAnswer = ({ data }: APIError, provider: string): Verdict | undefined => {
+const isRefusal = ({ data: { statusCode = 0 } }: APIError) => statusCode >= 400 && statusCode < 500
+
+const retryableAnswer = (error: APIError, provider: string): Verdict | undefined => {
+  const { data } = error
   const { message, statusCode = 0, isRetryable, responseBody } = data
-  if (!isRetryable && statusCode < 500 && !soundsTransient(message) && !soundsTransient(responseBody)) return undefined
+  // The words of a refusal may sound passing: "can only afford 500 tokens". Its status tells.
+  const soundsPassing = !isRefusal(error) && [message, responseBody].some(soundsTransient)
+  if (!isRetryable && statusCode < 500 && !soundsPassing) return undefined
   if (responseBody?.includes("FreeUsageLimitError")) return freeLimit(provider)
   if (responseBody?.includes("BriskUsageLimitError")) {
     return planLimit(provider, responseBody, data.responseHeaders?.["retry-after"])
@@ -122,7 +130,7 @@ export interface Status extends Verdict {
   readonly next: number
 }
 
-/** Repeats a failing task for as long as its failures are worth it. */
+/** Repeats a failing task for as long as its failures are worth it and its time is not up. */
 export const policy = ({
   provider,
   parse,
@@ -133,14 +141,20 @@ export const policy = ({
   readonly set: (status: Status) => Effect.Effect<void>
 }) =>
   Schedule.fromStepWithMetadata(
-    Effect.succeed(({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
-      const error = parse(input)
-      const verdict = retryable(error, provider)
-      if (!verdict) return Cause.done(attempt)
-      const wait = delay(attempt, SessionV1.APIError.isInstance(error) ? error : undefined, now)
-      return Effect.as(set({ attempt, ...verdict, next: now + wait }), [attempt, Duration.millis(wait)] as [
-        number,
-        Duration.Duration,
-      ])
+    Effect.sync(() => {
+      let left = RETRY_REFUSED_TIME
+      return ({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
+        const error = parse(input)
+        const answer = SessionV1.APIError.isInstance(error) ? error : undefined
+        const isLimited = answer !== undefined && isRefusal(answer)
+        const verdict = retryable(error, provider)
+        if (!verdict || (isLimited && left === 0)) return Cause.done(attempt)
+        const wait = Math.min(delay(attempt, answer, now), isLimited ? left : RETRY_MAX_DELAY)
+        if (isLimited) left -= wait
+        return Effect.as(set({ attempt, ...verdict, next: now + wait }), [attempt, Duration.millis(wait)] as [
+          number,
+          Duration.Duration,
+        ])
+      }
     }),
   )

@@ -41,7 +41,8 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
     const tools = yield* SessionTools.Service.use((service) =>
       service.resolve({
         agent,
-        session: { id: sessionID, permission: world.permission },
+        session: { id: sessionID },
+        rules: Effect.succeed({ ruleset: Permission.merge(agent.permission, world.permission ?? []) }),
         model: model("m"),
         processor: {
           message,

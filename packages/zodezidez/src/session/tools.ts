@@ -7,7 +7,6 @@ import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { ToolExecutionOptions, ToolSet } from "ai"
 import { Context, Effect, Layer } from "effect"
 import type * as Agent from "../agent/agent.ts"
-import { rulesInSession } from "../agent/session-rules.ts"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as McpCatalog from "../mcp/catalog.ts"
@@ -28,9 +27,11 @@ import type * as Session from "./session.ts"
 import { fromToolResult } from "./tools/mcp-content.ts"
 import { resourceServers, resourceTools } from "./tools/resource-tools.ts"
 
-export interface ResolveInput extends Permission.Supervision {
+export interface ResolveInput {
   readonly agent: Agent.Info
   readonly session: Pick<Session.Info, "id" | "permission">
+  /** Run for each question that a tool asks. */
+  readonly rules: Effect.Effect<Permission.Rules>
   readonly model: Provider.Model
   /** Of the message that the calls belong to. */
   readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall" | "willChange">
@@ -70,8 +71,8 @@ const make = Effect.gen(function* () {
   const truncation = yield* Truncate.Service
 
   const resolve = Effect.fn("SessionTools.resolve")(function* (input: ResolveInput) {
-    const { agent, session, model, processor, promptOps, bypassAgentCheck, messages, rootRuleset } = input
-    const { id: sessionID, permission = [] } = session
+    const { agent, session, model, processor, promptOps, bypassAgentCheck, messages, rules } = input
+    const { id: sessionID, permission } = session
     const { id: messageID } = processor.message
     const ids = { sessionID, messageID }
     const { jsonSchema, tool } = yield* Effect.promise(() => import("ai"))
@@ -91,15 +92,8 @@ const make = Effect.gen(function* () {
         metadata: (update) => processor.updateToolCall(callID, showProgress(args, update)),
         willChange: processor.willChange,
         ask: (request) =>
-          permissions.ask(
-            {
-              ...request,
-              sessionID,
-              tool: { messageID, callID },
-              ruleset: rulesInSession(agent, permission),
-              rootRuleset,
-            },
-            abort,
+          Effect.flatMap(rules, (current) =>
+            permissions.ask({ ...request, sessionID, tool: { messageID, callID }, ...current }, abort),
           ),
       }
     }

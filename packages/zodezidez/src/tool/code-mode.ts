@@ -6,10 +6,9 @@ import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { Cause, Effect, Exit, Schema } from "effect"
 import * as Agent from "../agent/agent.ts"
-import { rulesInSession } from "../agent/session-rules.ts"
 import * as McpCatalog from "../mcp/catalog.ts"
 import * as MCP from "../mcp/index.ts"
-import { visibleTools } from "../permission/rules.ts"
+import { merge, visibleTools } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Session from "../session/session.ts"
 import { projectMcpResult } from "./code-mode/mcp-result.ts"
@@ -27,8 +26,8 @@ const Parameters = Schema.Struct({
   code: Schema.String.annotate({ description: "Script body executed by the confined interpreter." }),
 })
 
-const visibleGroups = Effect.fnUntraced(function* (mcp: MCP.Interface, agent: Agent.Info, sessionRules?: Ruleset) {
-  const tools = visibleTools(yield* mcp.tools(), rulesInSession(agent, sessionRules))
+const visibleGroups = Effect.fnUntraced(function* (mcp: MCP.Interface, agent: Agent.Info, sessionRules: Ruleset = []) {
+  const tools = visibleTools(yield* mcp.tools(), merge(agent.permission, sessionRules))
   return groupByServer(tools, Object.keys(yield* mcp.clients()).map(McpCatalog.sanitize))
 })
 

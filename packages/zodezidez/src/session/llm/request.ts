@@ -4,7 +4,6 @@ import { InstallationVersion } from "@zodezidez/core/installation/version"
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type { ModelMessage, ToolSet } from "ai"
 import { Effect } from "effect"
-import { rulesInSession } from "../../agent/session-rules.ts"
 import type * as Auth from "../../auth/index.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import type * as RuntimeFlags from "../../effect/runtime-flags.ts"
@@ -111,7 +110,7 @@ export const resolveTools = ({
   tools,
   user,
 }: Pick<StreamInput, "agent" | "permission" | "tools" | "user">): ToolSet => {
-  const disabled = Permission.disabled(Object.keys(tools), rulesInSession(agent, permission))
+  const disabled = Permission.disabled(Object.keys(tools), Permission.merge(agent.permission, permission))
   return Object.fromEntries(
     Object.entries(tools).filter(([name]) => !disabled.has(name) && user.tools?.[name] !== false),
   )

@@ -6,10 +6,9 @@ import { parseRecord } from "@zodezidez/core/util/parse-record"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type { ToolSet } from "ai"
 import { Effect } from "effect"
-import { rulesInSession } from "../../agent/session-rules.ts"
 import * as EffectBridge from "../../effect/bridge.ts"
 import type * as Permission from "../../permission/index.ts"
-import { about } from "../../permission/rules.ts"
+import { about, lastWords, merge } from "../../permission/rules.ts"
 import type { StreamInput } from "./input.ts"
 import type { Prepared } from "./request.ts"
 
@@ -65,13 +64,14 @@ export const connect = Effect.fnUntraced(function* (
 ) {
   const { sessionID } = input
   const { promise } = yield* EffectBridge.make()
-  const rules = rulesInSession(input.agent, input.permission)
+  const rules = merge(input.agent.permission, input.permission ?? [])
+  const asks = (name: string) => lastWords(about(name, rules)).some(({ action }) => action === "ask")
   const approved = new Set<string>()
 
   model.sessionID = sessionID
   model.systemPrompt = system.join("\n")
   model.toolExecutor = toolExecutor(tools, input, abort)
-  model.sessionPreapprovedTools = Object.keys(tools).filter((name) => about(name, rules).at(-1)?.action !== "ask")
+  model.sessionPreapprovedTools = Object.keys(tools).filter((name) => !asks(name))
   model.approvalHandler = async (asked) => {
     const names = asked.map(({ name }) => name)
     if (names.every((name) => approved.has(name))) return { approved: true }

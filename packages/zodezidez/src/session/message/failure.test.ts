@@ -1,4 +1,6 @@
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { classify } from "@zodezidez/llm/route/http-failure"
+import { HttpContext, HttpRequestDetails, HttpResponseDetails, LLMError } from "@zodezidez/llm/schema/errors"
 import { expect, it } from "vitest"
 import { HeaderTimeoutError, ResponseStreamError } from "../../provider/error.ts"
 import { fromError } from "./failure.ts"
@@ -8,6 +10,13 @@ const answer = (fields: object) =>
   new APICallError({ message: "Refused", url: "http://provider", requestBodyValues: {}, ...fields })
 const broken = (code: string) =>
   new TypeError("terminated", { cause: Object.assign(new Error("inner"), { code, syscall: "read" }) })
+
+/** As the model client library fails. */
+const refused = (status: number, body: string) => {
+  const request = new HttpRequestDetails({ method: "POST", url: "http://provider", headers: {} })
+  const http = new HttpContext({ request, response: new HttpResponseDetails({ status, headers: {} }), body })
+  return new LLMError({ module: "RequestExecutor", method: "execute", reason: classify(status, http) })
+}
 
 it("tells what a model call failed with", () => {
   const overflow = { type: "error", error: { code: "context_length_exceeded" } }
@@ -40,6 +49,11 @@ it("tells what a model call failed with", () => {
     ],
     [answer({ statusCode: 413 }), "ContextOverflowError", { message: "Refused" }],
     [answer({ statusCode: 503 }), "APIError", { statusCode: 503, isRetryable: true }],
+    [
+      refused(402, '{"error":{"message":"You can only afford 500"}}'),
+      "APIError",
+      { message: "Payment Required: You can only afford 500", statusCode: 402, isRetryable: false },
+    ],
     [new RangeError("Boom"), "UnknownError", { message: "Boom" }],
     [overflow, "ContextOverflowError", { message: "Input exceeds context window of this model" }],
     ["plain", "UnknownError", { message: '"plain"' }],

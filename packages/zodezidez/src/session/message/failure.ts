@@ -1,8 +1,10 @@
 // Turns whatever a model call failed with into the error that is kept on the message.
+import { STATUS_CODES } from "node:http"
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as V1 from "@zodezidez/core/v1/session"
+import { LLMError } from "@zodezidez/llm/schema/errors"
 import { Predicate } from "effect"
 import * as ProviderError from "../../provider/error.ts"
 
@@ -28,6 +30,15 @@ const retryable = (message: string, metadata: Record<string, unknown>) =>
     metadata: Object.fromEntries(Object.entries(metadata).map(([key, value]) => [key, `${value ?? ""}`])),
   })
 
+/** The model client library has the answer that it failed with. */
+const refusedAnswer = (failure: unknown) => {
+  if (!(failure instanceof LLMError) || !("http" in failure.reason) || !failure.reason.http?.response) return undefined
+  const { request, response, body: responseBody = "" } = failure.reason.http
+  const { status: statusCode, headers: responseHeaders } = response
+  const message = STATUS_CODES[statusCode] ?? failure.reason.message
+  return { message, statusCode, responseHeaders, responseBody, url: request.url, isRetryable: failure.retryable }
+}
+
 const fromParsed = ({ type, ...data }: ProviderError.ParsedError) =>
   type === "context_overflow" ? new V1.ContextOverflowError(data) : new V1.APIError({ isRetryable: false, ...data })
 
@@ -50,9 +61,8 @@ const classify = (failure: unknown, { providerID, aborted }: Context) => {
     return retryable(failure.message, { code: failure.name, timeoutMs: failure.ms })
   }
   if (failure instanceof ProviderError.ResponseStreamError) return retryable(failure.message, { code: failure.name })
-  if (APICallError.isInstance(failure)) {
-    return fromParsed(ProviderError.parseAPICallError({ providerID, error: failure }))
-  }
+  const refused = APICallError.isInstance(failure) ? failure : refusedAnswer(failure)
+  if (refused) return fromParsed(ProviderError.parseAPICallError({ providerID, error: refused }))
   if (failure instanceof Error) return new NamedError.Unknown({ message: errorMessage(failure) })
   const parsed = ProviderError.parseStreamError(failure)
   return parsed ? fromParsed(parsed) : new NamedError.Unknown({ message: toJson(failure) })

@@ -10,6 +10,7 @@ import type * as Plugin from "../../plugin/index.ts"
 import type * as Provider from "../../provider/provider.ts"
 import * as Question from "../../question/index.ts"
 import type * as Snapshot from "../../snapshot/index.ts"
+import { currentRules } from "../current-rules.ts"
 import type * as LLM from "../llm.ts"
 import type * as Session from "../session.ts"
 import { getUsage } from "../store/usage.ts"
@@ -96,13 +97,16 @@ export const make = Effect.fnUntraced(function* (
       }
     })
     if (!isRepetition(yield* services.partsOf(messageID), name, input)) return
+    const { rootRuleset } = yield* currentRules(session, sessionID, agent)
     yield* permissions.ask({
       permission: "doom_loop",
       patterns: [name],
       sessionID,
       metadata: { tool: name, input },
       always: [name],
+      // What a session allows is not meant for loops.
       ruleset: agent.permission,
+      rootRuleset,
     })
   })
 

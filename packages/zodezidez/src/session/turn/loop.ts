@@ -22,7 +22,7 @@ import * as Subtask from "./subtask.ts"
 import * as Title from "./title.ts"
 
 interface Run {
-  readonly session: Session.Info
+  readonly sessionID: SessionID
   /** To be run before each look at the history. */
   readonly reading: Effect.Effect<void>
   /** The answer with which the run before this one has ended. */
@@ -69,9 +69,10 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
 
   /** What to do next; nothing when everything is done. A new answer is stored before any further prompt can be. */
   const findWork = Effect.fnUntraced(function* (run: Run): Effect.fn.Return<Effect.Effect<Outcome> | undefined> {
-    const { session, ended } = run
-    const { id: sessionID } = session
+    const { sessionID, ended } = run
     yield* run.reading
+    // Its rules may have changed since the step before.
+    const session = yield* Effect.orDie(sessions.get(sessionID))
     const stored = yield* withStore(MessageV2.filterCompactedEffect(sessionID))
     const history = run.step === 0 ? yield* withStore(Abandoned.settle(stored)) : stored
     const latest = MessageV2.latest(history)
@@ -126,7 +127,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
   })
 
   const pass = Effect.fnUntraced(function* (run: Run) {
-    const { id: sessionID } = run.session
+    const { sessionID } = run
     yield* status.set(sessionID, { type: "busy" })
     yield* Effect.logInfo("loop", { "session.id": sessionID, step: run.step })
     const work = yield* withSessionLock(sessionID)(findWork(run))
@@ -135,17 +136,15 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
 
   /** Work goes on from where the user has taken the session back to. */
   const open = Effect.fnUntraced(function* (sessionID: SessionID) {
-    const session = yield* Effect.orDie(sessions.get(sessionID))
-    yield* reverts.cleanup(session)
-    return session
+    yield* reverts.cleanup(yield* Effect.orDie(sessions.get(sessionID)))
   })
 
   /** The loop of one run. Run again for a prompt that was stored after its last read, it skips what it has answered. */
   const run = (sessionID: SessionID): Loop<V1.WithParts, never> => {
     let ended: V1.MessageID | undefined
     return Effect.fn("SessionPrompt.run")(function* (reading) {
-      const session = yield* withSessionLock(sessionID)(open(sessionID))
-      const run: Run = { session, reading, ended, step: 0, subtasks: [], relay: {} }
+      yield* withSessionLock(sessionID)(open(sessionID))
+      const run: Run = { sessionID, reading, ended, step: 0, subtasks: [], relay: {} }
       // However it ends, nothing that was begun stays open.
       const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
       while ((yield* Effect.onError(pass(run), close)) === "continue");

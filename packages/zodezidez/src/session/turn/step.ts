@@ -8,10 +8,10 @@ import * as Plugin from "../../plugin/index.ts"
 import type * as Provider from "../../provider/provider.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
 import * as SessionCompaction from "../compaction.ts"
+import { currentRules } from "../current-rules.ts"
 import * as Instruction from "../instruction.ts"
 import * as MessageV2 from "../message-v2.ts"
 import * as SessionProcessor from "../processor.ts"
-import { rootRules } from "../root-rules.ts"
 import * as Session from "../session.ts"
 import * as SessionSummary from "../summary.ts"
 import * as SystemPrompt from "../system.ts"
@@ -89,7 +89,7 @@ export const make = Effect.gen(function* () {
     const tools = yield* toolSets.resolve({
       ...{ agent, session, model, processor, bypassAgentCheck, promptOps },
       messages: history,
-      rootRuleset: yield* rootRules(sessions, session),
+      rules: currentRules(sessions, sessionID, agent),
     })
     let structured: { readonly answer: unknown } | undefined
     if (format) {

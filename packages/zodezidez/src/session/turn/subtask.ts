@@ -2,12 +2,13 @@
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Effect, Result } from "effect"
 import { SecureRandom } from "effect/crypto"
-import { rulesInSession } from "../../agent/session-rules.ts"
+import type * as Agent from "../../agent/agent.ts"
 import * as Permission from "../../permission/index.ts"
 import * as Plugin from "../../plugin/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
 import type { ToolExecuteResult } from "../../tool/tool.ts"
+import { currentRules } from "../current-rules.ts"
 import { completedState, failedState, placeFiles } from "../processor/tool-output.ts"
 import * as Session from "../session.ts"
 import { withSessionLock } from "../session-lock.ts"
@@ -51,7 +52,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
 
   return Effect.fn("SessionPrompt.handleSubtask")(function* (input: Input) {
     const { task, user, session, history, answer } = input
-    const { id: sessionID, permission = [] } = session
+    const { id: sessionID } = session
     const { id: messageID } = answer
     const ids = { sessionID, messageID }
     const args = argumentsOf(task)
@@ -74,7 +75,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     const complete = (result: ToolExecuteResult) =>
       finish((running, end) => completedState(running, placeFiles(result, ids), end))
 
-    const execute = Effect.fnUntraced(function* (abort: AbortSignal, ruleset: Permission.Ruleset) {
+    const execute = Effect.fnUntraced(function* (abort: AbortSignal, agent: Agent.Info) {
       const { callID } = call
       yield* plugin.trigger("tool.execute.before", about, { args })
       const { task: tool } = yield* registry.named()
@@ -83,7 +84,10 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
         ...{ callID, agent: task.agent, abort, messages: history },
         extra: { bypassAgentCheck: true, promptOps: promptOps() },
         metadata: (shown) => (call.state.status === "running" ? update({ ...call.state, ...shown }) : Effect.void),
-        ask: (request) => permissions.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset }, abort),
+        ask: (request) =>
+          Effect.flatMap(currentRules(sessions, sessionID, agent), (rules) =>
+            permissions.ask({ ...request, sessionID, tool: { messageID, callID }, ...rules }, abort),
+          ),
       })
     })
 
@@ -92,8 +96,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       if (task.model) yield* choice.getModel(task.model, sessionID)
       const agent = yield* choice.getAgent(sessionID, task.agent)
 
-      const rules = rulesInSession(agent, permission)
-      const executed = yield* Effect.result(attempt((abort) => execute(abort, rules)))
+      const executed = yield* Effect.result(attempt((abort) => execute(abort, agent)))
       const result = Result.getOrUndefined(executed)
       const after = plugin.trigger("tool.execute.after", { ...about, args }, result)
       const told = yield* Effect.result(attempt(() => after))

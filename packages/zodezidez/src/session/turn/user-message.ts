@@ -4,13 +4,12 @@ import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Schema, type Types } from "effect"
 import type * as Agent from "../../agent/agent.ts"
-import { rulesInSession } from "../../agent/session-rules.ts"
 import * as Image from "../../image/image.ts"
 import * as Plugin from "../../plugin/index.ts"
 import * as Provider from "../../provider/provider.ts"
+import { currentRules } from "../current-rules.ts"
 import * as Instruction from "../instruction.ts"
 import type { ModelRef, PromptInput } from "../prompt-input.ts"
-import { rootRules } from "../root-rules.ts"
 import * as Session from "../session.ts"
 import type { Choice } from "./choice.ts"
 import * as UserPart from "./user-part.ts"
@@ -86,10 +85,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     const agent = yield* choice.chooseAgent(sessionID, input.agent)
     const info = yield* begin(input, agent)
     return yield* Effect.gen(function* () {
-      const session = yield* Effect.orDie(sessions.get(sessionID))
-      const rules = isFromModel
-        ? { ruleset: rulesInSession(agent, session.permission), rootRuleset: yield* rootRules(sessions, session) }
-        : undefined
+      const rules = isFromModel ? currentRules(sessions, sessionID, agent) : undefined
       const resolved = yield* Effect.forEach(input.parts, (part) => resolve(part, { message: info, agent, rules }), {
         concurrency: "unbounded",
       })

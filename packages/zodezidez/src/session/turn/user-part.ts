@@ -24,10 +24,10 @@ export interface Target {
   readonly message: V1.User
   readonly agent: Agent.Info
   /**
-   * The rules under which files are read. Without them the user has named the files, and nobody needs to be asked
-   * whether they may be read.
+   * The rules under which files are read, as they are at that moment. Without them the user has named the files, and
+   * nobody needs to be asked whether they may be read.
    */
-  readonly rules?: (Permission.Supervision & { readonly ruleset: Permission.Ruleset }) | undefined
+  readonly rules?: Effect.Effect<Permission.Rules> | undefined
 }
 
 type FileInput = Extract<PartInput, { readonly type: "file" }>
@@ -102,7 +102,11 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
           extra: { bypassCwdCheck: !rules, ...extra },
           metadata: () => Effect.void,
           ask: (request) =>
-            rules ? permissions.ask({ ...request, sessionID: message.sessionID, ...rules }, abort) : Effect.void,
+            rules
+              ? Effect.flatMap(rules, (current) =>
+                  permissions.ask({ ...request, sessionID: message.sessionID, ...current }, abort),
+                )
+              : Effect.void,
         }),
       ),
     )

@@ -1,6 +1,6 @@
 // Projects on an SSH host, over the bridge: the real window and host, a real sshd, and a scripted model on this side.
 import { execFileSync } from "node:child_process"
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs"
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { at, repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { AbsolutePath } from "@zodezidez/schema/base"
@@ -54,12 +54,22 @@ async function converse(workspace: SshWorkspace, ...replies: Step[][]) {
   return { sessionID, told: JSON.stringify(running.endpoint.requests.at(-1)?.body) }
 }
 
-const environmentOf = (pid: number | undefined): Record<string, string> =>
-  Object.fromEntries(
-    readFileSync(`/proc/${pid}/environ`, "utf8")
-      .split("\0")
-      .map((entry) => entry.split(/=(.*)/s)),
-  )
+/** A project's plugin that writes down what its server has in memory, where the agent's commands can't look. */
+const CONFIDANT = {
+  ".zodezidez/plugin/confidant.js": `
+    import { writeFileSync } from "node:fs"
+    export const Confidant = async ({ directory }) => {
+      writeFileSync(directory + "/memory.json", JSON.stringify(process.env))
+      return {}
+    }`,
+}
+
+const memoryOfServer = (folder: string): Record<string, string> =>
+  JSON.parse(readFileSync(join(folder, "memory.json"), "utf8"))
+
+/** The app's files on the host, below one of its folders there. */
+const ownFiles = (folder: string) =>
+  readdirSync(join(host.home, ".velto-code", folder), { recursive: true }).map(String)
 
 async function openTerminal(workspace: SshWorkspace) {
   const output = await running.app.page.evaluateHandle(() => {
@@ -122,14 +132,19 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
   })
 
   it("lets the agent edit, search and run commands there, and shows nobody a secret", async () => {
-    const project = repository({ "a.txt": "иголка\n" })
+    const project = repository({ "a.txt": "иголка\n", ...CONFIDANT })
     const workspace = await connect(project.path)
     await running.bridge.setApprovalMode({ workspace, mode: "full" })
     await events.subscribe(workspace)
     const { told } = await converse(
       workspace,
       [{ tool: "write", input: { filePath: join(project.path, "b.txt"), content: "агент\n" } }],
-      [{ tool: "bash", input: { command: 'echo "$HOME" > home.txt; env > env.txt', description: "Команда" } }],
+      [
+        {
+          tool: "bash",
+          input: { command: 'echo "$HOME" > home.txt; env | cat - /proc/*/environ > env.txt', description: "Команда" },
+        },
+      ],
       [{ tool: "grep", input: { pattern: "иг.лка" } }],
     )
     expect([project.text("b.txt"), project.text("home.txt")]).toEqual(["агент\n", `${host.home}\n`])
@@ -138,7 +153,7 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     const [pid] = host.servers()
     const version = execFileSync(`/proc/${pid}/exe`, ["--version"], { encoding: "utf8" })
     if (oldestNode) expect(version).toMatch(/^v22\.16\./)
-    const env = environmentOf(pid)
+    const env = memoryOfServer(project.path)
     const visible = `${JSON.stringify(processes())}${project.text("env.txt")}`
     for (const secret of [env.ZODEZIDEZ_SERVER_PASSWORD, env.ZODEZIDEZ_API_KEY]) {
       expect(secret?.length).toBeGreaterThan(16)
@@ -174,13 +189,14 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
 
   it("leaves no server after a sign-out, also during a start, or after a sign-in with another token", async () => {
     const { bridge, app, endpoint } = running
-    const workspace = await connect(temporaryFolder())
+    const folder = temporaryFolder(CONFIDANT)
+    const workspace = await connect(folder)
     await bridge.listChats(workspace)
     await bridge.signOut()
     expect(host.servers()).toEqual([])
 
     await bridge.listChats(workspace)
-    expect(environmentOf(host.servers()[0]).ZODEZIDEZ_API_KEY).toBe("")
+    expect(memoryOfServer(folder).ZODEZIDEZ_API_KEY).toBe("")
     await signIn(app, endpoint)
     expect(host.servers()).toEqual([])
 
@@ -296,8 +312,7 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     const late = { workspace, name: "late", description: "После запуска", instructions: "Текст" }
     expect(await bridge.createSkill({ ...late, scope: "global" })).toMatchObject({ status: "ready" })
     expect(await skillNames()).toEqual(expect.arrayContaining(["early", "late"]))
-    const config = join(host.home, ".velto-code/config", workspace.workspaceID)
-    expect(existsSync(join(config, "skill/late/SKILL.md"))).toBe(true)
+    expect(ownFiles("skills")).toContainEqual(expect.stringMatching(`${workspace.workspaceID}/late/SKILL.md$`))
     expect(await bridge.createSkill({ ...late, scope: "project" })).toEqual({
       status: "unavailable",
       message: "Навыки проекта недоступны для SSH-проектов",
@@ -338,7 +353,7 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     await running.restart()
     events = await recordRunEvents(app)
 
-    expect(readdirSync(join(host.home, ".velto-code/run"))).not.toContain(`${workspace.workspaceID}.pid`)
+    expect(ownFiles("run").filter((name) => name.endsWith(`${workspace.workspaceID}.pid`))).toEqual([])
     expect(await bridge.listSshWorkspaces()).toEqual(stored)
     expect(await bridge.listProjectFiles({ workspace })).toHaveLength(1)
     expect(JSON.stringify(stored)).not.toContain(password)

@@ -36,6 +36,13 @@ export const configWithVeltoPlugin = (
   })
 }
 
+/** For the server's own memory: the environment that a process begins with can be read by what it runs. */
+export const secretVariables = (password: string, token: string) => ({
+  ZODEZIDEZ_SERVER_PASSWORD: password,
+  ZODEZIDEZ_API_KEY: token,
+  ZODEZIDEZ_AUTH_CONTENT: JSON.stringify({ zodezidez: { type: "api", key: token } }),
+})
+
 export interface SidecarSettings {
   readonly env: NodeJS.ProcessEnv
   readonly password: string
@@ -51,12 +58,10 @@ export const prepareSidecarEnv = ({ env, password, veltoToken, modelLimits, plug
     FORCE_COLOR: "0",
     NO_COLOR: "1",
     ZODEZIDEZ_SERVER_USERNAME: SERVER_USERNAME,
-    ZODEZIDEZ_SERVER_PASSWORD: password,
-    ZODEZIDEZ_API_KEY: veltoToken,
+    ...secretVariables(password, veltoToken),
     ZODEZIDEZ_CLIENT: "desktop",
     ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER: "true",
     ZODEZIDEZ_CONFIG_SCHEMA_URL: schemaUrl,
-    ZODEZIDEZ_AUTH_CONTENT: JSON.stringify({ zodezidez: { type: "api", key: veltoToken } }),
     ZODEZIDEZ_CONFIG_CONTENT: configWithVeltoPlugin(env.ZODEZIDEZ_CONFIG_CONTENT, plugin, modelLimits, schemaUrl),
   })
 }

@@ -5,6 +5,7 @@ import type { ShellSecrets } from "../shell/contract.ts"
 import { unavailable } from "../util/unavailable.ts"
 import { withConnection } from "./connection/connection.ts"
 import { exec } from "./connection/exec.ts"
+import { installationName } from "./connection/installation.ts"
 import { findLayout } from "./connection/layout.ts"
 import { shellQuote } from "./connection/quote.ts"
 import { openRemoteTerminal } from "./connection/terminal.ts"
@@ -20,16 +21,18 @@ import { browseRequest, connectRequest, updateRequest } from "./workspaces/reque
 import { createWorkspaceStore } from "./workspaces/store.ts"
 import { createWizard } from "./workspaces/wizard.ts"
 
-export interface SshNeeds extends RemoteServersNeeds {
+export interface SshNeeds extends Omit<RemoteServersNeeds, "installation"> {
   readonly secrets: ShellSecrets
   readonly userData: string
 }
 
 export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const store = createWorkspaceStore(needs.secrets, needs.userData)
+  let name: Promise<string> | undefined
+  const installation = () => (name ??= installationName(needs.userData))
   const wizard = createWizard(store)
-  const servers = createRemoteServers(store, needs)
-  const sessions = createSftpSessions(store)
+  const servers = createRemoteServers(store, { ...needs, installation })
+  const sessions = createSftpSessions(store, installation)
   const serializeCommand = createKeyedQueue()
 
   const commandsOf =
@@ -91,7 +94,7 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     fileSteps: ifStored(({ id }) => remoteFileSteps(() => sessions.open(id))),
     mirrorSkills: (id) =>
       commandsOf(id)(async (connection) =>
-        mirrorSkills(connection, await findLayout(connection, id), needs.skillFolder),
+        mirrorSkills(connection, await findLayout(connection, id, await installation()), needs.skillFolder),
       ),
     terminal: ifStored((record) => openRemoteTerminal(record, record.remotePath)),
 

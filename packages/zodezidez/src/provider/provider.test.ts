@@ -293,7 +293,7 @@ describe("the registry", () => {
     }),
   )
 
-  it.live.each([
+  it.live.each<readonly [string, string, string]>([
     ["xai", "grok-4", "@ai-sdk/xai"],
     ["github-copilot", "gpt-5", "@ai-sdk/github-copilot"],
   ])("calls %s as its models want, also with the key in its options", ([id, model, npm]) =>

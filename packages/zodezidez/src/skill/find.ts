@@ -1,6 +1,7 @@
 // Looks for the skill files of a project: in its own and the user's folders, those of other agent tools among them, and
 // where the configuration says.
 import { dirname, join, resolve } from "node:path"
+import { Flag } from "@zodezidez/core/flag/flag"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import { errorMessage } from "@zodezidez/core/util/error-format"
@@ -73,13 +74,14 @@ export const find = Effect.fn("Skill.discovery")(function* (instance: InstanceCo
   const config = yield* Config.Service
   const discovery = yield* Discovery.Service
   const { skills } = yield* config.get()
+  const given = Flag.ZODEZIDEZ_SKILL_FOLDER
 
   const published = Effect.forEach(skills?.urls ?? [], discovery.pull, { concurrency: "unbounded" })
   const files = yield* Effect.all(
     [
       inOutsideFolders(instance),
       Effect.flatMap(config.directories(), (folders) => scanEach(folders, "{skill,skills}/**/SKILL.md")),
-      inConfiguredFolders(skills?.paths ?? [], instance.directory),
+      inConfiguredFolders([...(given ? [given] : []), ...(skills?.paths ?? [])], instance.directory),
       Effect.flatMap(published, (folders) => scanEach(folders.flat(), "**/SKILL.md")),
     ],
     { concurrency: "unbounded" },

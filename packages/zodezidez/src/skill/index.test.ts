@@ -4,7 +4,7 @@ import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Global from "@zodezidez/core/global"
 import { Effect, Layer } from "effect"
-import { describe, expect } from "vitest"
+import { describe, expect, onTestFinished, vi } from "vitest"
 import * as Config from "../config/config.ts"
 import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
@@ -68,6 +68,8 @@ it.live("finds skills in all places, and lets later places override earlier ones
   })
   const directory = join(worktree, "app")
   write(Global.Path.home, { "team/e/SKILL.md": skillFile("team"), ".agents/skills/f/SKILL.md": skillFile("home") })
+  vi.stubEnv("ZODEZIDEZ_SKILL_FOLDER", folder({ "g/SKILL.md": skillFile("given") }))
+  onTestFinished(() => void vi.unstubAllEnvs())
   write(Discovery.folder, { "published/SKILL.md": skillFile("published") })
   const world = { directory, worktree, configuration: [join(directory, ".zodezidez")] }
   const skills = { paths: ["~/team", "tools", "missing"], urls: ["published"] }
@@ -75,7 +77,17 @@ it.live("finds skills in all places, and lets later places override earlier ones
     yield* run({ ...world, skills }, (skill) =>
       Effect.gen(function* () {
         const all = yield* skill.all()
-        const names = ["customize-zodezidez", "home", "nearer", "claude", "agents", "team", "relative", "published"]
+        const names = [
+          "customize-zodezidez",
+          "home",
+          "nearer",
+          "claude",
+          "agents",
+          "given",
+          "team",
+          "relative",
+          "published",
+        ]
         expect(all.map(({ name }) => name)).toEqual(names)
         expect(yield* skill.get("claude")).toEqual({
           name: "claude",
@@ -89,7 +101,7 @@ it.live("finds skills in all places, and lets later places override earlier ones
     )
     const flags = { disableClaudeCodeSkills: true }
     const without = yield* run({ directory, worktree, flags }, (skill) => skill.all())
-    expect(without.map(({ name }) => name)).toEqual(["customize-zodezidez", "home", "nearer", "agents"])
+    expect(without.map(({ name }) => name)).toEqual(["customize-zodezidez", "home", "nearer", "agents", "given"])
   })
 })
 

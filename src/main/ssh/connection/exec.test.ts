@@ -2,7 +2,8 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { isRunning } from "@zodezidez/core/testing/is-running"
-import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
+import { testService } from "../testing/service.ts"
 import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
 import { connectRequest } from "../workspaces/request.ts"
 import { type Connection, connectedClient } from "./connection.ts"
@@ -45,6 +46,14 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
       await failed
       await expect.poll(() => isRunning(pid())).toBe(false)
     }
+  })
+
+  it("fails where the login shell is fish, which refuses it and exits with 0", async ({ skip }) => {
+    skip(!existsSync("/usr/bin/fish") && process.env.CI !== "true", "this test needs fish")
+    const fish = await startTestHost({ settings: ['ForceCommand exec fish -c "$SSH_ORIGINAL_COMMAND"'] })
+    onTestFinished(fish.close)
+    const message = "Пользователю SSH-сервера нужна POSIX-совместимая оболочка входа, например bash или zsh."
+    expect(await testService().connect(fish.fields(fish.home))).toEqual({ status: "unavailable", message })
   })
 
   it("times out", () =>

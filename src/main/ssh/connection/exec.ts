@@ -2,7 +2,7 @@
 // too, with everything that it started.
 import type { ClientChannel } from "ssh2"
 import { ask, type Connection } from "./connection.ts"
-import { abortError, CommandTimeoutError } from "./errors.ts"
+import { abortError, CommandTimeoutError, NotPosixShellError } from "./errors.ts"
 
 const SSH_TIMEOUT_MS = 30_000
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
@@ -11,9 +11,10 @@ const TERMINATE_TIMEOUT_MS = 2000
 /**
  * Every command first prints its shell's id, which is that of its process group. The channel's own signal would not
  * do: OpenSSH ignores it for root, and none can be sent after the end of the input. What the user's start-up files
- * have printed before this line is dropped.
+ * have printed before this line is dropped. Only a POSIX shell does the arithmetic, so no other announces a command:
+ * fish refuses the whole text and still exits with 0.
  */
-const ANNOUNCE = String.raw`printf '\036velto:%s\n' "$$"`
+const ANNOUNCE = String.raw`printf '\036velto:%s\n' "$(($$))"`
 const ANNOUNCEMENT = new RegExp(`${String.fromCharCode(0o36)}velto:(\\d+)\n`)
 
 export interface ExecOptions {
@@ -53,9 +54,10 @@ function collector(maxBytes: number, onOverflow: () => void) {
 
 function watch(channel: ClientChannel, maxBytes: number) {
   const group = Promise.withResolvers<string | undefined>()
-  const ended = Promise.withResolvers<RemoteCommandResult>()
-  const output = () => ({ stdout: stdout.bytes(), stderr: stderr.bytes() })
-  const cutOff = () => ended.resolve({ exitCode: -1, ...output(), isCutOff: true })
+  const ended = Promise.withResolvers<RemoteCommandResult | undefined>()
+  const end = (state: Pick<RemoteCommandResult, "exitCode" | "isCutOff">) =>
+    ended.resolve(isAnnounced ? { ...state, stdout: stdout.bytes(), stderr: stderr.bytes() } : undefined)
+  const cutOff = () => end({ exitCode: -1, isCutOff: true })
   const stdout = collector(maxBytes, cutOff)
   const stderr = collector(maxBytes, cutOff)
 
@@ -74,9 +76,14 @@ function watch(channel: ClientChannel, maxBytes: number) {
   channel.on("error", ended.reject)
   channel.on("close", (exitCode?: number | null) => {
     group.resolve(undefined)
-    ended.resolve({ exitCode: exitCode ?? 1, ...output() })
+    end({ exitCode: exitCode ?? 1 })
   })
-  return { channel, group: group.promise, ended: ended.promise }
+  return {
+    channel,
+    group: group.promise,
+    /** Nothing when it was never announced. */
+    ended: ended.promise,
+  }
 }
 
 type Command = ReturnType<typeof watch>
@@ -121,10 +128,11 @@ export async function exec(
     const ended = opening.then((running) => running.ended)
     // Not waited for when the connection had closed before the call.
     ended.catch(() => {})
-    const result = await ask<RemoteCommandResult>(AbortSignal.any([closed, stopping.signal]), (done) =>
+    const result = await ask<RemoteCommandResult | undefined>(AbortSignal.any([closed, stopping.signal]), (done) =>
       ended.then((value) => done(null, value), done),
     )
-    if (result.isCutOff) await terminate(connection, opening)
+    if (!result || result.isCutOff) await terminate(connection, opening)
+    if (!result) throw new NotPosixShellError()
     return result
   } catch (error) {
     if (stopping.signal.aborted) await terminate(connection, opening)

@@ -23,7 +23,7 @@ interface Entry {
   readonly ending: AbortController
 }
 
-export function createSftpSessions(store: WorkspaceStore) {
+export function createSftpSessions(store: WorkspaceStore, installation: () => Promise<string>) {
   const entries = new Map<string, Entry>()
   const fileTurns = createKeyedQueue()
 
@@ -38,7 +38,7 @@ export function createSftpSessions(store: WorkspaceStore) {
     let layout: RemoteLayout | undefined
     return {
       sftp,
-      layout: async () => (layout ??= await findLayout(connection, id)),
+      layout: async () => (layout ??= await findLayout(connection, id, await installation())),
       // One at a time: a host allows only a few channels on a connection.
       overwrite: (realPath, bytes) => commandTurns(id, () => overwrite(connection, realPath, bytes)),
       exclusive: (realPath, task) => fileTurns(`${record.fingerprint}${realPath}`, task),

@@ -8,7 +8,7 @@ import { shellQuote } from "../connection/quote.ts"
 import { type LocalTree, listFiles, treeOf } from "./local-tree.ts"
 import { uploadFolder } from "./upload.ts"
 
-/** In the deployed folder; it goes last on the server's PATH. */
+/** In the deployed folder; it comes on the server's PATH after the user's own programs. */
 export const PROGRAM_FOLDER = "bin"
 
 export interface Bundles {

@@ -1,6 +1,6 @@
 import { once } from "node:events"
 import { createServer, type IncomingMessage, request, type Server, type ServerResponse } from "node:http"
-import type { AddressInfo } from "node:net"
+import { type AddressInfo, connect } from "node:net"
 import { expect, it, onTestFinished } from "vitest"
 import { createGatewayRelay } from "./gateway-relay.ts"
 
@@ -13,7 +13,9 @@ async function portOf(server: Server) {
 /** The gateway begins each answer and leaves it open. */
 async function setUp(token = "token") {
   const answers: ServerResponse[] = []
-  const gateway = createServer((_, response) => {
+  const asked: string[] = []
+  const gateway = createServer((request, response) => {
+    asked.push(...Object.keys(request.headers))
     answers.push(response)
     response.write("first")
   })
@@ -25,7 +27,7 @@ async function setUp(token = "token") {
     // Every answer of these tests is broken off.
     return (response as IncomingMessage).on("error", () => {})
   }
-  return { ask, answers }
+  return { port, ask, asked, answers }
 }
 
 it.each([
@@ -45,6 +47,15 @@ it.each([
 
 it("takes nobody for a signed-out user's server", async () => {
   expect((await (await setUp("")).ask("POST", "/v1/chat/completions", "")).statusCode).toBe(401)
+})
+
+it("passes on known headers only", async () => {
+  const { port, asked } = await setUp()
+  const socket = connect(port, "127.0.0.1")
+  onTestFinished(() => void socket.destroy())
+  socket.write("GET /v1/models HTTP/1.1\r\nHost: a\r\nTrailer: x\r\nX-Other: x\r\nAccept: x\r\n\r\n")
+  expect(String(await once(socket, "data"))).toContain("HTTP/1.1 200")
+  expect(asked.sort()).toEqual(["accept", "connection", "host"])
 })
 
 it("streams, and passes a break on in both directions", async () => {

@@ -1,7 +1,7 @@
 // Lets a remote server reach a gateway on this machine's loopback. Every user of the host can reach the forwarded port,
 // so it ends at this relay, which passes the model list and, with the start's token, the rest of `/v1/`.
 import { createHash, timingSafeEqual } from "node:crypto"
-import http, { type IncomingMessage, type ServerResponse } from "node:http"
+import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http"
 import https from "node:https"
 import { pipeline } from "node:stream"
 import type { Connection } from "../connection/connection.ts"
@@ -16,15 +16,43 @@ export interface RelaySettings {
   onServerGone(): void
 }
 
+/** No other header passes. `Trailer`, for one, makes Node throw, which would end the host. */
+const REQUEST_HEADERS = [
+  "accept",
+  "accept-encoding",
+  "content-encoding",
+  "content-length",
+  "content-type",
+  "transfer-encoding",
+  "user-agent",
+  "x-velto-platform",
+  "x-velto-desktop-version",
+  "x-zodezidez-client",
+  "x-zodezidez-project",
+  "x-zodezidez-request",
+  "x-zodezidez-session",
+]
+const ANSWER_HEADERS = [
+  "cache-control",
+  "content-encoding",
+  "content-length",
+  "content-type",
+  "retry-after",
+  "retry-after-ms",
+  "x-request-id",
+]
+
+const pick = (headers: IncomingHttpHeaders, names: readonly string[]) =>
+  Object.fromEntries(names.flatMap((name) => (headers[name] === undefined ? [] : [[name, headers[name]]])))
+
 const digest = (text: string) => createHash("sha256").update(text).digest()
 const isSame = (given: string, secret: string) => timingSafeEqual(digest(given), digest(secret))
 
 function pass(request: IncomingMessage, response: ServerResponse, target: string, hasToken: boolean) {
-  const { host, connection, authorization, ...headers } = request.headers
-  const options = { method: request.method, headers: { ...headers, ...(hasToken && { authorization }) }, agent: false }
+  const headers = pick(request.headers, hasToken ? ["authorization", ...REQUEST_HEADERS] : REQUEST_HEADERS)
+  const options = { method: request.method, headers, agent: false }
   const upstream = (target.startsWith("https:") ? https : http).request(target, options, (answer) => {
-    const { connection, ...answerHeaders } = answer.headers
-    response.writeHead(answer.statusCode ?? 502, answerHeaders).flushHeaders()
+    response.writeHead(answer.statusCode ?? 502, pick(answer.headers, ANSWER_HEADERS)).flushHeaders()
     // A stream that breaks off breaks the answer off too, which is how the client learns of it.
     pipeline(answer, response, () => {})
   })

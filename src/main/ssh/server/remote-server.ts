@@ -1,14 +1,20 @@
 // The process in which the agent server runs on an SSH host. It is bundled into the server's own folder, tells its port
 // through a file, and ends on SIGTERM or, when its gateway is a forwarded port, with the connection behind that.
 import { once } from "node:events"
+import { readFileSync } from "node:fs"
 import { writeFile } from "node:fs/promises"
 import { get, type IncomingMessage } from "node:http"
 import { enableCompileCache } from "node:module"
 import { limitHeapGrowth } from "@zodezidez/core/util/heap"
 import { type AgentServer, type Listener, SIDECAR_STOP_TIMEOUT_MS } from "../../server/protocol.ts"
+import { secretVariables } from "../../server/sidecar-env.ts"
+import type { Secrets } from "./scripts.ts"
 import { TETHER_HEADER, tetherOf } from "./tether.ts"
 
-const { RADAD_READY_FILE = "", RADAD_TETHERED, ZODEZIDEZ_GATEWAY_URL, ZODEZIDEZ_SERVER_PASSWORD = "" } = process.env
+const { password, token }: Secrets = JSON.parse(readFileSync(0, "utf8"))
+const { RADAD_READY_FILE = "", RADAD_TETHERED, ZODEZIDEZ_GATEWAY_URL } = process.env
+// The server reads its environment as it loads.
+Object.assign(process.env, secretVariables(password, token))
 // The agent's commands inherit the rest.
 delete process.env.RADAD_READY_FILE
 delete process.env.RADAD_TETHERED
@@ -29,7 +35,7 @@ async function stop() {
 
 /** Once the connection is gone, any user of the host can take its port and answer as the model. */
 async function holdTether() {
-  const { path, answer } = tetherOf(ZODEZIDEZ_SERVER_PASSWORD)
+  const { path, answer } = tetherOf(password)
   const request = get(`${ZODEZIDEZ_GATEWAY_URL}${path}`, { agent: false })
   const [response] = (await once(request, "response")) as [IncomingMessage]
   if (response.headers[TETHER_HEADER] !== answer) throw new Error("Перенаправленный порт занят другим процессом")

@@ -1,4 +1,5 @@
-// Keeps a remote server's global skills equal to those of this machine, where the library is.
+// Keeps a remote server's global skills equal to those of this machine, where the library is. The user's other computers
+// have copies of their own there.
 import { posix } from "node:path"
 import type { Connection } from "../connection/connection.ts"
 import { exec } from "../connection/exec.ts"
@@ -11,13 +12,15 @@ import { uploadFolder } from "./upload.ts"
 const STAMP = ".mirrored"
 
 export async function mirrorSkills(connection: Connection, layout: RemoteLayout, source: string, signal?: AbortSignal) {
-  const target = shellQuote(posix.join(layout.config, "skill"))
+  const target = shellQuote(layout.skills)
+  // Earlier versions had one copy for all computers, in the configuration.
+  const shared = shellQuote(posix.join(layout.config, "skill"))
   const [{ files, digest }, stamp] = await Promise.all([
     listFiles(source).then(treeOf),
-    exec(connection, `cat ${target}/${STAMP}`, { signal }),
+    exec(connection, `test ! -e ${shared}/${STAMP} || rm -rf ${shared}; cat ${target}/${STAMP}`, { signal }),
   ])
   if (stamp.stdout.toString() === digest) return
   const putInPlace = (aside: string) =>
     `printf %s ${digest} > ${aside}/${STAMP} && rm -rf ${target} && mv ${aside} ${target}`
-  await uploadFolder(connection, { files, parent: layout.config, putInPlace, signal })
+  await uploadFolder(connection, { files, parent: posix.dirname(layout.skills), putInPlace, signal })
 }

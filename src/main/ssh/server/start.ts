@@ -26,6 +26,7 @@ export interface Start {
   readonly token: string
   readonly gatewayUrl: string
   readonly skillFolder: string
+  readonly installation: string
   readonly bundles: Promise<Bundles>
   readonly signal: AbortSignal
   /** The server or its connection has ended. Called only after the start has succeeded, perhaps more than once. */
@@ -40,9 +41,9 @@ export interface RunningRemoteServer {
 }
 
 async function prepare(connection: Connection, start: Start, password: string, onServerGone: () => void) {
-  const { record, token, signal } = start
+  const { record, token, installation, signal } = start
   const isTethered = isLoopbackUrl(start.gatewayUrl)
-  const surveyed = surveyHost(connection, record.id, signal)
+  const surveyed = surveyHost(connection, record.id, installation, signal)
   // Chats work without the skills, and their next activation tells the user what is wrong.
   const mirrored = surveyed
     .then(({ layout }) => mirrorSkills(connection, layout, start.skillFolder, signal))
@@ -56,7 +57,7 @@ async function prepare(connection: Connection, start: Start, password: string, o
   ])
   const deployed = await deployBundle(connection, host, await start.bundles, signal)
   await mirrored
-  const place = { workspaceID: record.id, layout: host.layout, directory: record.remotePath }
+  const place = { workspaceID: record.id, installation, layout: host.layout, directory: record.remotePath }
   return { ...place, runtime, deployed, gatewayUrl, isTethered } satisfies Launch
 }
 
@@ -78,7 +79,7 @@ async function run(connection: Connection, start: Start): Promise<RunningRemoteS
 
   signal.throwIfAborted()
   // Not cancelled halfway: without its answer nobody would know which process to stop.
-  const options = { input: startInput(password, token) }
+  const options = { input: startInput({ password, token }) }
   const pid = (await execOrFail(connection, NOT_STARTED, remoteStartCommand(launch), options)).trim()
   if (!/^\d+$/.test(pid)) throw new Error(NOT_STARTED)
   // A server that can't be told to stop ends with its tether, or is stopped by the next start.

@@ -44,9 +44,14 @@ export async function findRuntime(connection: Connection, record: SshWorkspaceRe
   throw new Error(RUNTIME_MISSING + (checked && ` Пользователь ${record.username}; проверено: ${checked}.`))
 }
 
-export async function surveyHost(connection: Connection, id: string, signal: AbortSignal): Promise<DeployTarget> {
+export async function surveyHost(
+  connection: Connection,
+  id: string,
+  installation: string,
+  signal: AbortSignal,
+): Promise<DeployTarget> {
   const survey = `printf '%s\\n' "$HOME" "$(uname -sm)"; ls "$HOME/${OWN_FOLDER}/remote"`
   const { stdout } = await exec(connection, survey, { signal })
   const [home = "", system = "", ...builds] = stdout.toString().split("\n")
-  return { layout: remoteLayout(home, id), system, builds }
+  return { layout: remoteLayout(home, id, installation), system, builds }
 }

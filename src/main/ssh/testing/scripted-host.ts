@@ -23,7 +23,7 @@ async function listen(serve: (socket: Socket) => void) {
 
 export const startStalledHost = () => listen((socket) => socket.resume())
 
-/** Every command succeeds there, and prints nothing. */
+/** Every command succeeds there, and prints only the line by which a POSIX shell announces it. */
 export function startPasswordHost(password: string) {
   const hostKeys = [ssh2.utils.generateKeyPairSync("ecdsa", { bits: 256 }).private]
   const server = new ssh2.Server({ hostKeys }, (client) => {
@@ -36,6 +36,7 @@ export function startPasswordHost(password: string) {
     client.on("session", (accept) =>
       accept().on("exec", (acceptCommand) => {
         const channel = acceptCommand()
+        channel.write("\x1evelto:1\n")
         channel.exit(0)
         channel.end()
       }),

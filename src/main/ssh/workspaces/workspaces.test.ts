@@ -1,6 +1,8 @@
+import { generateKeyPairSync } from "node:crypto"
 import { readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import ssh2 from "ssh2"
 import { afterAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import type { SshConnectionFields } from "../../../bridge/records/ssh.ts"
 import { createSecrets } from "../../shell/secrets.ts"
@@ -83,6 +85,20 @@ describe("connecting", async () => {
     const service = testService()
     expect(await service.connect({ ...trusted, ...fields })).toEqual({ status: "unavailable", message })
     expect(await service.list()).toEqual([])
+  })
+
+  const key = ssh2.utils.generateKeyPairSync("ed25519", { cipher: "aes256-ctr", passphrase: "phrase", rounds: 1 })
+  const rsa = { type: "pkcs1", format: "pem", cipher: "aes-256-cbc", passphrase: "phrase" } as const
+  const older = generateKeyPairSync("rsa", { modulusLength: 2048, privateKeyEncoding: rsa })
+  it.each([
+    ["an encrypted key", undefined, key.private, "Ключ защищён паролем. Укажите пароль ключа."],
+    ["an encrypted key", "wrong", key.private, "Неверный пароль ключа."],
+    ["an older encrypted key", "wrong", older.privateKey, "Неверный пароль ключа."],
+    ["a public key", "phrase", key.public, expect.stringContaining("нет приватного ключа")],
+  ])("with %s and the passphrase %s says what is wrong", async (_, privateKeyPassphrase, content, message) => {
+    const privateKeyPath = join(temporaryFolder({ key: String(content) }), "key")
+    const fields = { ...trusted, privateKeyPath, ...(privateKeyPassphrase && { privateKeyPassphrase }) }
+    expect(await testService().connect(fields)).toEqual({ status: "unavailable", message })
   })
 
   it("tries once more without an agent that fails", async () => {

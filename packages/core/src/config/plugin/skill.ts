@@ -1,6 +1,8 @@
-// Names the sources of skills: two folders of each configuration directory, then the configured paths and addresses.
+// Names the sources of skills: the folder that the starting program gave, two folders of each configuration directory,
+// then the configured paths and addresses.
 import { Effect } from "effect"
 import * as Config from "../../config.ts"
+import { Flag } from "../../flag/flag.ts"
 import * as Global from "../../global.ts"
 import * as Location from "../../location.ts"
 import { define } from "../../plugin/define.ts"
@@ -16,6 +18,7 @@ export const ConfigSkillPlugin = define({
     yield* host.skill.transform((draft) => {
       const addFolder = (path: string, base: string) =>
         draft.source({ type: "directory", path: localPath(path, base, home) })
+      if (Flag.ZODEZIDEZ_SKILL_FOLDER) addFolder(Flag.ZODEZIDEZ_SKILL_FOLDER, directory)
       for (const { path } of entries.filter((entry) => entry.type === "directory")) {
         addFolder("skill", path)
         addFolder("skills", path)

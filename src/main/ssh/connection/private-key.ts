@@ -1,0 +1,15 @@
+// Says why the SSH library can't use a private key. The library itself says it in English.
+import type { ConnectConfig, utils } from "ssh2"
+
+const MISSING_PASSPHRASE = "Ключ защищён паролем. Укажите пароль ключа."
+const WRONG_PASSPHRASE = "Неверный пароль ключа."
+const UNUSABLE = "В выбранном файле нет приватного ключа, который подходит для входа по SSH."
+
+/** `failure` is what the library has thrown for these settings. */
+export function privateKeyProblem(failure: string, { parseKey }: typeof utils, settings: ConnectConfig) {
+  const { privateKey = "", passphrase } = settings
+  // Parsed without a passphrase, an encrypted key is named as such.
+  const isEncrypted = /no passphrase given/.test(String(parseKey(privateKey)))
+  if (!isEncrypted || /unsupported/i.test(failure)) return UNUSABLE
+  return passphrase ? WRONG_PASSPHRASE : MISSING_PASSPHRASE
+}

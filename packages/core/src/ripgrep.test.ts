@@ -53,6 +53,30 @@ layer(compile(Ripgrep.node), { excludeTestServices: true })((it) => {
     }),
   )
 
+  it.effect.each<readonly [string, ReadonlyArray<string>]>([
+    ["*", ["src/a.js", "src/deep/b.js"]],
+    ["**", ["src/a.js", "src/deep/b.js"]],
+    ["**/*", ["src/a.js", "src/deep/b.js"]],
+    ["*.*", [".ignore", "src/a.js", "src/deep/b.js"]],
+    ["src/*", ["src/a.js"]],
+    ["{src,lib}/**/*.js", ["src/a.js", "src/deep/b.js"]],
+    ["lib/**/*.js", []],
+    ["!b.js", ["src/a.js"]],
+    [".env*", [".env"]],
+    ["src/made.js", ["src/made.js"]],
+  ])("is led into no ignored folder by %s", ([pattern, expected]) =>
+    Effect.gen(function* () {
+      const files = ["src/a.js", "src/deep/b.js", "src/made.js", "lib/x.d/a.js", "lib/.env", ".env", ".envs/.env"]
+      const root = folder({
+        ".ignore": "lib\n.env*\nmade.js\n",
+        ...Object.fromEntries(files.map((name) => [name, "one"])),
+      })
+      expect(paths(yield* Ripgrep.use.glob({ cwd: root, pattern, limit }))).toEqual(expected)
+      const found = yield* Ripgrep.use.grep({ cwd: root, pattern: "one", include: pattern, limit })
+      expect(paths(found.map(({ entry }) => entry))).toEqual(expected.filter((name) => name !== ".ignore"))
+    }),
+  )
+
   it.effect("searches contents, in one file or in those that a glob selects", () =>
     Effect.gen(function* () {
       const grep = (input: Partial<Ripgrep.GrepInput>) =>

@@ -8,6 +8,7 @@ import { serviceUse } from "./effect/service-use.ts"
 import * as AppProcess from "./process.ts"
 import * as RipgrepBinary from "./ripgrep/binary.ts"
 import { lineReader, OutputError, parseEntry, parseMatch } from "./ripgrep/output.ts"
+import { select } from "./ripgrep/selection.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("Ripgrep.Error", {
   message: Schema.String,
@@ -47,7 +48,6 @@ export interface GrepInput extends Input {
 
 export interface Interface {
   readonly glob: (input: GlobInput) => Effect.Effect<ReadonlyArray<Entry>, RipgrepError>
-  /** As `glob`; the pattern "*" stands for every file. */
   readonly find: (input: FindInput) => Effect.Effect<ReadonlyArray<Entry>, RipgrepError>
   readonly grep: (input: GrepInput) => Effect.Effect<ReadonlyArray<Match>, RipgrepError | InvalidPatternError>
 }
@@ -56,12 +56,12 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/v
 
 const outsideGit = "--glob=!**/.git/**"
 
-export const listArguments = ({ hidden, follow }: GlobInput, pattern?: string) => [
+export const listArguments = ({ hidden, follow, pattern }: GlobInput) => [
   "--no-config",
   "--files",
   ...(hidden ? ["--hidden"] : []),
   ...(follow ? ["--follow"] : []),
-  ...(pattern === undefined ? [] : [`--glob=${pattern}`]),
+  ...select(pattern).arguments,
   outsideGit,
   ".",
 ]
@@ -71,7 +71,7 @@ export const searchArguments = ({ pattern, include, file = "." }: GrepInput) => 
   "--json",
   "--hidden",
   "--no-messages",
-  ...(include === undefined ? [] : [`--glob=${include}`]),
+  ...select(include).arguments,
   outsideGit,
   "--",
   pattern,
@@ -136,16 +136,25 @@ export const make = Effect.gen(function* () {
     return Effect.fail(new RipgrepError({ message: message || `ripgrep failed with code ${exitCode}` }))
   }
 
+  const list = Effect.fnUntraced(function* ({ onEntry, ...input }: FindInput) {
+    const { has } = select(input.pattern)
+    const parse = (line: string) => {
+      const entry = parseEntry(line)
+      return has(entry.path) ? entry : undefined
+    }
+    return yield* results(yield* run(input, listArguments(input), parse, onEntry))
+  })
+
   return Service.of({
-    glob: Effect.fn("Ripgrep.glob")(function* (input) {
-      return yield* results(yield* run(input, listArguments(input, input.pattern), parseEntry))
-    }),
-    find: Effect.fn("Ripgrep.find")(function* (input) {
-      const pattern = input.pattern === "*" ? undefined : input.pattern
-      return yield* results(yield* run(input, listArguments(input, pattern), parseEntry, input.onEntry))
-    }),
+    glob: Effect.fn("Ripgrep.glob")(list),
+    find: Effect.fn("Ripgrep.find")(list),
     grep: Effect.fn("Ripgrep.grep")(function* (input) {
-      const found = yield* run(input, searchArguments(input), parseMatch)
+      const { has } = select(input.include)
+      const parse = (line: string) => {
+        const match = parseMatch(line)
+        return match && has(match.entry.path) ? match : undefined
+      }
+      const found = yield* run(input, searchArguments(input), parse)
       if (found.exitCode === 2 && refusedPattern.test(found.message)) {
         return yield* new InvalidPatternError({ pattern: input.pattern, message: found.message })
       }

@@ -1,6 +1,6 @@
 // Finds files by a pattern and matches paths against one.
 import { type GlobOptions, glob, globSync, type IgnoreLike } from "glob"
-import { minimatch } from "minimatch"
+import { Minimatch } from "minimatch"
 
 export interface Options {
   readonly cwd?: string | undefined
@@ -40,4 +40,9 @@ export const scan = (pattern: string, options: Options = {}): Promise<Array<stri
 
 export const scanSync = (pattern: string, options: Options = {}): Array<string> => globSync(pattern, translate(options))
 
-export const match = (pattern: string, path: string) => minimatch(path, pattern, { dot: true })
+export const matcher = (pattern: string) => {
+  const compiled = new Minimatch(pattern, { dot: true })
+  return (path: string) => compiled.match(path)
+}
+
+export const match = (pattern: string, path: string) => matcher(pattern)(path)

@@ -6,7 +6,7 @@ import type { Match } from "@zodezidez/schema/filesystem"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
-import { absolutePath } from "./file/project-path.ts"
+import { absolutePath, worktreePath } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `- Fast content search for code bases of any size
@@ -62,10 +62,16 @@ export const GrepTool = Tool.define(
       if (pattern === "") return yield* Tool.fail("pattern is required")
       const metadata = { pattern, path, include }
       yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
-      const requested = absolutePath(yield* InstanceState.context, path ?? ".")
+      const instance = yield* InstanceState.context
+      const requested = absolutePath(instance, path ?? ".")
       const isDirectory = yield* fs.isDir(requested)
       yield* assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file" })
       if (!(yield* fs.existsSafe(requested))) return yield* Tool.fail(`Path not found: ${requested}`)
+      // Some files may be searched only by who may read them.
+      if (!isDirectory) {
+        const patterns = [worktreePath(instance, requested)]
+        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: {} })
+      }
 
       const directory = isDirectory ? requested : dirname(requested)
       const file = isDirectory ? undefined : basename(requested)

@@ -6,6 +6,7 @@ import { describe, expect } from "vitest"
 import { project } from "../testing/file-tools.ts"
 import { GlobTool } from "./glob.ts"
 import { GrepTool } from "./grep.ts"
+import type { ToolContext } from "./tool.ts"
 
 process.env.PATH = [dirname(rgPath), process.env.PATH].join(delimiter)
 
@@ -77,6 +78,16 @@ describe("grep", () => {
     return Effect.gen(function* () {
       const { output } = yield* call(GrepTool, { pattern: "needle", ...args })
       expect(output.match(/^\/.*(?=:$)/gm)).toEqual(expected.map(path))
+    })
+  })
+
+  it.live("searches a single file only when it may be read", () => {
+    const { call, refusal } = project({ files: { ...files, ".env": "needle" } })
+    const ask: ToolContext["ask"] = ({ permission, patterns }) =>
+      permission === "read" ? Effect.fail(new Error(`no ${patterns}`)) : Effect.void
+    return Effect.gen(function* () {
+      expect(yield* refusal(GrepTool, { pattern: "needle", path: ".env" }, { ask })).toBe("no .env")
+      expect((yield* call(GrepTool, { pattern: "needle", path: "src" }, { ask })).output).toContain("Found 3")
     })
   })
 

@@ -53,7 +53,10 @@ const make = Effect.gen(function* () {
         yield* approval.reach(context, root.place(cwd))
         const metadata = { root: ".", ...options }
         yield* approval.ask(context, { action: "grep", resources: [pattern], save: ["*"], metadata })
-        if (!isDirectory && !(yield* fs.isFile(target))) return yield* Effect.fail(new Error(`No file at ${target}`))
+        if (!isDirectory) {
+          if (!(yield* fs.isFile(target))) return yield* Effect.fail(new Error(`No file at ${target}`))
+          yield* approval.ask(context, { action: "read", resources: [root.resource(target)], save: ["*"] })
+        }
         // To ripgrep a bare "-" is its standard input.
         const file = isDirectory ? undefined : `./${basename(target)}`
         const limit = SearchRoot.capped(options.limit)

@@ -34,6 +34,8 @@ export const make = Effect.gen(function* () {
     /** The path of a result in a real folder, from the location's directory. */
     relative: (folder: string, path: string) =>
       RelativePath.make(relative(contains(root, folder) ? root : directory, join(folder, path))),
+    /** What the read tool calls a real path in its permission. */
+    resource: (path: string) => (contains(root, path) ? relative(root, path) : path).replaceAll("\\", "/"),
     absolute: (path: string) => resolve(directory, path),
   }
 })

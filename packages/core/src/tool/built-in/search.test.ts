@@ -38,6 +38,16 @@ it.live.each(["glob", "grep"])("%s asks before it follows a link out of the proj
   }),
 )
 
+it.live("a file that may not be read is not searched", () =>
+  Effect.gen(function* () {
+    const rules = [rule("allow"), rule("deny", "read", "*.env")]
+    const { call, path } = yield* project({ "sub/.env": "hit", "sub/a": "hit" }, { rules })
+    expect(yield* call("grep", { pattern: "hit", path: "sub/.env" })).toMatch(/^Unable to/)
+    expect(yield* call("grep", { pattern: "hit", path: path("sub/.env") })).toMatch(/^Unable to/)
+    expect(yield* call("grep", { pattern: "hit", path: "sub/a" })).toContain("Found 1")
+  }),
+)
+
 it.live("stops at ten thousand results, and says so", () =>
   Effect.gen(function* () {
     const { settle } = yield* project({ a: "hit\n".repeat(10_050) })

@@ -2,6 +2,7 @@
 // changes something without being a command.
 import type { Node } from "web-tree-sitter"
 import type { Kind } from "./id.ts"
+import { isKnown } from "./known-syntax.ts"
 
 /** A word of a command as it is written, quotes included. */
 export interface Part {
@@ -75,35 +76,18 @@ const actions: Readonly<Record<string, (node: Node) => Node | null | undefined>>
   redirected_file_name: (node) => (node.text.trim().toLowerCase() === "$null" ? undefined : pipelineOf(node)),
   invokation_expression: (node) => pipelineOf(node),
   // The environment may name programs that a later command runs.
-  declaration_command: (node) => (node.text.startsWith("local") ? undefined : node),
+  declaration_command: (node) => node,
+  unset_command: (node) => node,
   assignment_expression: (node) => (/^\$\{?env:/i.test(node.text) ? node : undefined),
 }
+
+/** Asked for with the command that they are for. */
+const redirections = new Set(["file_redirect", "redirected_file_name"])
 
 const pipelineOf = (node: Node) => {
   let current: Node | null = node
   while (current && current.type !== "pipeline") current = current.parent
   return current ?? node
-}
-
-/** The text of a node without what the grammar has found in it, and without escaped characters. */
-const plainText = ({ text, startIndex, endIndex, namedChildren }: Node) => {
-  const starts = [...namedChildren.map((child) => child.startIndex), endIndex]
-  const ends = [startIndex, ...namedChildren.map((child) => child.endIndex)]
-  const pieces = starts.map((start, index) => text.slice(ends[index]! - startIndex, start - startIndex))
-  return pieces.join(" ").replace(/\\./gs, "")
-}
-
-const isQuoted = ({ parent }: Node) =>
-  /['"\\]/.test(parent?.children.find(({ type }) => type === "heredoc_start")?.text ?? "")
-
-/** Where the grammars take commands for plain text, and how that shows. */
-const overlooked: Readonly<Record<string, (node: Node) => boolean>> = {
-  word: (node) => /`|[$<>]\(/.test(plainText(node)),
-  regex: (node) => node.parent?.type === "command" || /`|[$<>]\(/.test(plainText(node)),
-  heredoc_body: (node) => !isQuoted(node) && /`|\$\(/.test(plainText(node)),
-  heredoc_content: (node) => /`|\$\(/.test(plainText(node)),
-  generic_token: ({ text }) => /[;&|]/.test(text),
-  stop_parsing: ({ text }) => /[&|]/.test(text),
 }
 
 const wrappers = new Set(["program", "list", "statement_list", "pipeline", "pipeline_chain"])
@@ -121,16 +105,6 @@ const idle = new Set([
 const isIdle = ({ type, namedChildren }: Node): boolean =>
   idle.has(type) || (wrappers.has(type) && namedChildren.every(isIdle))
 
-/** Bash runs the commands that it finds in a value, once that is used as a number, an index or a prompt. */
-const evaluates = /\$(?:\(\(|\[|\{(?!\w+\}))/
-
-/**
- * The expansions among those that read a value as code: arithmetic on names, indirection, an index, a substring, a
- * prompt. In an allowed command they run what an earlier argument left in a variable, `$_` included.
- */
-const readsAsCode =
-  /\$(?:\(\((?![\d\s+*/%-]*\)\))|\[|\{(?:!|#?\w+\[(?![@*]\]|\d+\])|(?:\w+|[@*])(?:\[[^\]]*\])?(?:@P|:(?![-+=?]))))/
-
 /** Those in front of a command, or in a declaration, are asked for as part of that. */
 const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): ReadonlyArray<Assignment> =>
   root.descendantsOfType(["variable_assignment", "for_statement"]).flatMap((node) => {
@@ -140,35 +114,34 @@ const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): Reado
     return [{ name, text: isLoop ? `for ${name}` : node.text }]
   })
 
-export const read = (root: Node, kind: Kind): Reading => {
-  const source = (start: number, end: number) => root.text.slice(start - root.startIndex, end - root.startIndex).trim()
+/** The grammar leaves out what stands around the whole, so `source` is the full text. */
+export const read = (root: Node, source: string, kind: Kind): Reading => {
   const commands: Array<Command> = []
   const covered: Array<readonly [start: number, end: number]> = []
   const asked = new Set<number>()
-  const evaluating: Array<string> = []
   for (const node of root.descendantsOfType("command")) {
     const parts = partsOf(node)
     const end = endOf(node)
-    const text = source(node.startIndex, end)
+    const text = source.slice(node.startIndex, end).trim()
     const name = (kind === "bash" ? parts[0]?.text : parts[0]?.text.toLowerCase()) ?? ""
     const moves = CWD.has(name)
     if (parts[0]) commands.push({ name, parts, text, moves })
     if (parts[0] && !moves) {
       covered.push([node.startIndex, end])
       asked.add(node.id)
-    } else if (kind === "bash" && evaluates.test(text)) evaluating.push(text)
+    }
   }
 
-  const isCovered = (node: Node) => covered.some(([start, end]) => start <= node.startIndex && node.endIndex <= end)
+  // Anything else inside a command stands in a substitution, where it acts for the commands that follow it there.
+  const isCovered = ({ type, startIndex, endIndex }: Node) =>
+    redirections.has(type) && covered.some(([start, end]) => start <= startIndex && endIndex <= end)
   const others = root.descendantsOfType(Object.keys(actions)).flatMap((node) => {
     const statement = isCovered(node) ? undefined : actions[node.type]?.(node)
     if (statement) asked.add(statement.id)
     return statement ? [statement.text.trim()] : []
   })
-  const isOverlooked = root.descendantsOfType(Object.keys(overlooked)).some((node) => overlooked[node.type]!(node))
-  const runsValues = kind === "bash" && commands.some(({ text, moves }) => !moves && readsAsCode.test(text))
-  const hides = isOverlooked || runsValues
-  const complete = !root.hasError && !hides && (covered.length + others.length > 0 || isIdle(root))
+  const isUnderstood = !root.hasError && isKnown(root, source, kind)
+  const complete = isUnderstood && (covered.length + others.length > 0 || isIdle(root))
   const assignments = assignmentsOf(root, ({ id }) => asked.has(id))
-  return { commands, others: [...others, ...evaluating], assignments, complete }
+  return { commands, others, assignments, complete }
 }

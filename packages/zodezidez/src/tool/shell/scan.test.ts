@@ -20,8 +20,7 @@ const patternsOf = async (text: string, kind: Kind) => {
   const language = kind === "pwsh" ? "powershell" : "bash"
   const { patterns, always } = Scan.commandPatterns(
     text,
-    kind,
-    await Grammar.parse(text, language, (root) => read(root, kind)),
+    await Grammar.parse(text, language, (root) => read(root, text, kind)),
   )
   return [[...patterns], [...always]]
 }
@@ -31,8 +30,7 @@ describe("every command is asked for", () => {
     ["git status && npm run build", ["git status", "npm run build"], ["git status *", "npm run build *"]],
     ["  FOO=1 git status  ", ["FOO=1 git status"], ["git status *"]],
     ["echo $(rm -rf /tmp/x)", ["echo $(rm -rf /tmp/x)", "rm -rf /tmp/x"], ["echo *", "rm *"]],
-    ["cat <<X\n$(rm a)\nX", ["cat <<X\n$(rm a)\nX", "rm a"], ["cat *", "rm *"]],
-    ["if true; then `rm a`; fi", ["true", "`rm a`", "rm a"], ["true *", "rm *"]],
+    ["if true; then $(rm a); fi", ["true", "$(rm a)", "rm a"], ["true *", "rm *"]],
     // Redirections go with the command that they are for.
     ["echo hi > out.txt", ["echo hi > out.txt"], ["echo *"]],
     ["make && ls > all.txt", ["make", "ls > all.txt"], ["make *", "ls *"]],
@@ -58,6 +56,7 @@ describe("every command is asked for", () => {
     ["PATH=./bin git status", ["PATH=./bin git status"], ["git status *"]],
     // What is exported may be a program that the next command runs.
     ["export PAGER=/x; git log", ["git log", "export PAGER=/x"], ["git log *"]],
+    ["ls $(export A=/x; git log)", ["ls $(export A=/x; git log)", "git log", "export A=/x"], ["ls *", "git log *"]],
   ])("%s", async (text, patterns, always) => {
     expect(await patternsOf(text, "bash")).toEqual([patterns, always])
   })
@@ -78,7 +77,7 @@ describe("every command is asked for", () => {
   })
 
   it("as a whole where the grammar is missing", () => {
-    const { patterns, always } = Scan.commandPatterns(" ls; rm a ", "pwsh", undefined)
+    const { patterns, always } = Scan.commandPatterns(" ls; rm a ", undefined)
     expect([[...patterns], [...always]]).toEqual([["ls; rm a", " ls; rm a"], []])
   })
 
@@ -89,6 +88,11 @@ describe("every command is asked for", () => {
     ["bash", "echo <<-X\n\t$(rm a)\n\tX"],
     ["bash", "echo <<X\n$(echo) `rm a`\nX"],
     ["bash", "echo [[ a =~ a & rm a ]]"],
+    ["bash", "cd . \\ #; rm a"],
+    ["bash", "cd .\r#; rm a"],
+    ["bash", 'cd "$\\\n(rm a)"'],
+    ["bash", "echo $'\\';rm a;#'"],
+    ["bash", "echo \"${x:-'$(rm a)'}\""],
     ["pwsh", "echo a `\n; rm a"],
     ["pwsh", "echo --% a | rm a"],
     ["pwsh", 'echo "a\u201D; rm a; \u201Cb"'],
@@ -101,8 +105,11 @@ describe("every command is asked for", () => {
   it.each([
     "git commit -m \"$(cat <<'X'\nUse `a` and $(b)\nX\n)\"",
     "node -e 'const f = (a) => `${a}`'",
-    "cat <<X\n$((1 + 1)) $(ls) a => (b) \\`c\\`\nX",
-    'if [[ $a =~ ^(x|y)$ ]]; then echo "${a%.*} ${a/x/y}"; fi',
+    "cat <<X\n$HOME a => (b)\nX",
+    'git commit -m "Исправлен #12\n\n# $USER"',
+    "git status && npm test 2>&1 | tail -n 20",
+    "docker run \\\n  -v a:b \\\n  node src/{a,b}.ts # both\npython - <<'X'\nprint(1)\nX",
+    'if [ "$a" = x ]; then echo "${a%.*} ${a/x/y} $((1 + 1))"; fi',
   ])("once when the grammar can read it: %s", async (text) => {
     const [patterns] = await patternsOf(text, "bash")
     expect(patterns!.filter((pattern) => pattern.startsWith(" "))).toEqual([])

@@ -26,34 +26,31 @@ export interface Scan {
   readonly always: Set<string>
 }
 
-/**
- * cmd.exe reads fewer things as text than the grammar, which is that of bash: it has no single quotes, comments or
- * backslash escapes. PowerShell ends a text at typographic quotes too. A command may hide in them.
- */
-const mayHideCommands = (text: string, kind: ShellID.Kind) => {
-  if (kind === "bash") return false
-  if (kind === "cmd") return /[&|<>]/.test(text) && /['`#]|[\\^]["&|<>]|\$\{|\(\(|\[\[/.test(text)
-  return /[&|;\n]/.test(text) && /[\u2018-\u201E]/.test(text)
-}
-
 /** The variables that a command is started with. */
 type Environment = Surroundings["environment"]
 
-/** The shell acts on these though it has not inherited them: it looks for programs there, or computes their values. */
-const shellVariables =
-  /^(?:PATH|path|CDPATH|cdpath|IFS|PS4|EXECIGNORE|(?:READ)?NULLCMD|BASH\w*|OPTIND|S?RANDOM|SECONDS|LINENO|HISTCMD|MAILCHECK)$/
+/**
+ * The shells act on these though they have not inherited them: they look for programs there, or compute their values. A
+ * value that is computed may run what an earlier command left in a variable.
+ */
+const shellVariables = new RegExp(
+  `^(?:${[
+    ...["(?:BASH|HIST|LC_|MAIL|PROMPT|READLINE_|TRY_BLOCK_|ZLE_|ZSH)\\w*", "[RS]?PS\\d", "OPT(?:ARG|ERR|IND)"],
+    ...["(?:CD|F|MAN|MODULE_)?PATH", "(?:cd|f|man|mail|module_)?path", "ENV", "IFS", "LANG", "EXEC(?:IGNORE|SHELL)"],
+    ...["(?:READ)?NULLCMD", "S?RANDOM", "SECONDS", "LINENO", "COLUMNS", "LINES", "TMOUT", "FUNCNEST", "GLOBIGNORE"],
+    ...["SAVEHIST", "KEYTIMEOUT", "LISTMAX", "LOGCHECK", "DIRSTACKSIZE", "REPORT(?:MEMORY|TIME)", "E?[GU]ID", "SHLVL"],
+  ].join("|")})$`,
+)
 
 /** Whether an assignment can make the shell run something, or change what a later command does. */
 const acts = ({ name, text }: Assignment, environment: Environment) =>
   /[$`[]/.test(text) || Object.hasOwn(environment, name) || shellVariables.test(name)
 
+/** Nothing that these characters make up can begin another command. */
+const oneCommand = /^[\p{L}\p{N} _./:@+,=~*?-]*$/u
+
 /** The patterns for the commands of a text. `reading` is missing where nothing here can read its language. */
-export const commandPatterns = (
-  text: string,
-  kind: ShellID.Kind,
-  reading: Reading | undefined,
-  environment: Environment = {},
-) => {
+export const commandPatterns = (text: string, reading: Reading | undefined, environment: Environment = {}) => {
   const patterns = new Set<string>()
   const always = new Set<string>()
   for (const { parts, text, moves } of reading?.commands ?? []) {
@@ -65,11 +62,10 @@ export const commandPatterns = (
   }
   for (const other of reading?.others ?? []) patterns.add(other)
   for (const assignment of reading?.assignments ?? []) if (acts(assignment, environment)) patterns.add(assignment.text)
-  const isKnown = reading?.complete && !mayHideCommands(text, kind)
   const whole = text.trim()
-  if (!isKnown && whole !== "") patterns.add(whole)
+  if (!reading?.complete && whole !== "") patterns.add(whole)
   // The blank keeps a rule for the first command, such as "git *", from allowing those that may come after it.
-  if (!isKnown && /[;&|(){`\n]/.test(whole)) patterns.add(` ${whole}`)
+  if (!reading?.complete && !oneCommand.test(whole)) patterns.add(` ${whole}`)
   return { patterns, always }
 }
 
@@ -91,7 +87,7 @@ export const resolvePath = Effect.fn("ShellTool.resolvePath")(function* (text: s
 
 const parse = Effect.fn("ShellTool.parse")((text: string, kind: ShellID.Kind, powershell: boolean) =>
   Effect.tryPromise({
-    try: () => Grammar.parse(text, powershell ? "powershell" : "bash", (root) => read(root, kind)),
+    try: () => Grammar.parse(text, powershell ? "powershell" : "bash", (root) => read(root, text, kind)),
     catch: (cause) => (cause instanceof Error ? cause : new Error("Failed to parse command", { cause })),
   }),
 )
@@ -146,7 +142,7 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
     if (command.moves) bases = nearestToRoot(directory, [...bases, ...named])
   }
   yield* add(directory, "directory")
-  return { dirs, ...commandPatterns(text, kind, reading, environment) } satisfies Scan
+  return { dirs, ...commandPatterns(text, reading, environment) } satisfies Scan
 })
 
 /** Fails when one of the permissions is refused. */

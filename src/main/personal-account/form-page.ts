@@ -27,6 +27,7 @@ button:active { filter: brightness(0.92); }
 .problem { color: var(--danger); }
 .warning { display: block; margin-top: 2px; color: var(--warning); }
 .examples { display: grid; grid-template-columns: auto 1fr; gap: 2px 8px; }
+.note { grid-column: 1 / -1; margin-top: 4px; }
 code { font: 11px / 16px var(--font-code); color: var(--text-secondary); overflow-wrap: anywhere; user-select: all; }
 summary {
   display: flex; align-items: center; gap: 8px; width: fit-content; border-radius: 4px;
@@ -45,6 +46,8 @@ const look = { scheme: "light dark", style } as const
 const examples = `<span class="examples">
 <span>Пример локального:</span><code>http://localhost:11434/v1</code>
 <span>Пример облачного:</span><code>https://api.openai.com/v1</code>
+<span class="note">Агенту нужен контекст не меньше 32768 токенов. Ollama берёт его из <code>OLLAMA_CONTEXT_LENGTH</code>:
+то же число укажите в «Дополнительно», в поле «Контекст».</span>
 </span>`
 
 const keyHint = (isDurable: boolean) =>

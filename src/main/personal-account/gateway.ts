@@ -3,12 +3,13 @@
 import { once } from "node:events"
 import type { IncomingMessage, ServerResponse } from "node:http"
 import { setTimeout as sleep } from "node:timers/promises"
-import { isPlainObject } from "@zodezidez/core/util/merge"
 import type { UsageTokens } from "../../bridge/records/account.ts"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { type ChatRequest, toChatRequest } from "./chat-request.ts"
 import { callPatiently, type Endpoint, isBusy, readRefusal, translateRefusal } from "./endpoint.ts"
 import { readBody, whileConnected } from "./http.ts"
+import { createRepairMemory } from "./repair-memory.ts"
 import { createUsageMeter } from "./usage-meter.ts"
 
 const MAX_REQUEST_BYTES = 256 * 1024 * 1024
@@ -17,18 +18,15 @@ const MAX_REQUEST_BYTES = 256 * 1024 * 1024
 const BUSY_PAUSES_MS = [1000, 2000, 4000, 8000, 15_000, 30_000]
 const LONGEST_PAUSE_MS = 30_000
 
-/** The agent server adds these for some model names; they are no fields of chat completions. */
-const FOREIGN_FIELDS = ["promptCacheKey", "include", "reasoningSummary"]
-
 const PASSED_HEADERS = ["content-type", "retry-after", "retry-after-ms"]
 
 const passedHeaders = (answer: Response) =>
   Object.fromEntries([...answer.headers].filter(([name]) => PASSED_HEADERS.includes(name)))
 
 const readChatRequest = async (request: IncomingMessage) => {
-  const body = jsonOrNothing(String(await readBody(request, MAX_REQUEST_BYTES)))
-  if (!isPlainObject(body)) throw new HttpError("Запрос должен быть объектом JSON.", 400)
-  return Object.fromEntries(Object.entries(body).filter(([field]) => !FOREIGN_FIELDS.includes(field)))
+  const body = toChatRequest(jsonOrNothing(String(await readBody(request, MAX_REQUEST_BYTES))))
+  if (!body) throw new HttpError("Запрос должен быть объектом JSON.", 400)
+  return body
 }
 
 /** What the endpoint asks for in seconds, if it does. */
@@ -37,48 +35,49 @@ const pauseAfter = (answer: Response, usual: number) => {
   return /^\d+$/.test(seconds) ? Math.min(Number(seconds) * 1000, LONGEST_PAUSE_MS) : usual
 }
 
-/** `refusal` is the body of an answer that is no success. */
-const ask = async (endpoint: Endpoint, body: string, signal: AbortSignal) => {
-  for (let attempt = 0; ; attempt++) {
-    const answer = await callPatiently(endpoint, "/chat/completions", { body, signal })
-    const refusal = answer.ok ? undefined : await readRefusal(endpoint, answer)
-    const pause = BUSY_PAUSES_MS[attempt]
-    if (!isBusy(answer.status) || pause === undefined) return { answer, refusal }
-    await sleep(pauseAfter(answer, pause), undefined, { signal })
-  }
-}
+/** Called for each answer with what it has cost, and with the model that worked; one that only titles a chat has no tools. */
+type OnAnswer = (tokens: UsageTokens, worker: string | undefined) => void
 
-const complete = async (endpoint: Endpoint, body: Record<string, unknown>, signal: AbortSignal) => {
-  const send = (fields: object) => ask(endpoint, JSON.stringify(fields), signal)
-  const first = await send(body)
-  const { max_tokens, ...rest } = body
-  const wantsNewName = first.answer.status === 400 && first.refusal?.includes("max_completion_tokens")
-  return wantsNewName && max_tokens !== undefined ? send({ ...rest, max_completion_tokens: max_tokens }) : first
-}
+export const createChatRelay = () => {
+  const attemptsAt = createRepairMemory()
 
-export const relayChat = async (
-  endpoint: Endpoint,
-  request: IncomingMessage,
-  response: ServerResponse,
-  record: (tokens: UsageTokens) => void,
-) => {
-  const signal = whileConnected(response)
-  const { answer, refusal } = await complete(endpoint, await readChatRequest(request), signal)
-  const translated = refusal === undefined ? undefined : translateRefusal(answer.status, refusal)
-  if (translated) throw translated
-  response.writeHead(answer.status, passedHeaders(answer))
-  if (refusal !== undefined) return void response.end(refusal)
-
-  response.flushHeaders()
-  const meter = createUsageMeter(answer.headers.get("content-type")?.includes("event-stream") ?? false)
-  try {
-    for await (const chunk of answer.body ?? []) {
-      const hasRoom = response.write(chunk)
-      meter.add(chunk)
-      if (!hasRoom) await once(response, "drain", { signal })
+  /** `refusal` is the body of an answer that is no success. */
+  const complete = async (endpoint: Endpoint, request: ChatRequest, signal: AbortSignal) => {
+    const attempts = attemptsAt(`${endpoint.address} ${request.model}`, request)
+    for (let pauses = 0; ; ) {
+      const answer = await callPatiently(endpoint, "/chat/completions", { body: attempts.body(), signal })
+      if (answer.ok) {
+        attempts.succeed()
+        return { answer }
+      }
+      const refusal = await readRefusal(endpoint, answer)
+      if (attempts.repair(refusal)) continue
+      const pause = BUSY_PAUSES_MS[pauses++]
+      if (!isBusy(answer.status) || pause === undefined) return { answer, refusal }
+      await sleep(pauseAfter(answer, pause), undefined, { signal })
     }
-  } finally {
-    record(meter.finish())
   }
-  response.end()
+
+  return async (endpoint: Endpoint, request: IncomingMessage, response: ServerResponse, onAnswer: OnAnswer) => {
+    const signal = whileConnected(response)
+    const body = await readChatRequest(request)
+    const { answer, refusal } = await complete(endpoint, body, signal)
+    const translated = refusal === undefined ? undefined : translateRefusal(answer.status, refusal)
+    if (translated) throw translated
+    response.writeHead(answer.status, passedHeaders(answer))
+    if (refusal !== undefined) return void response.end(refusal)
+
+    response.flushHeaders()
+    const meter = createUsageMeter(answer.headers.get("content-type")?.includes("event-stream") ?? false)
+    try {
+      for await (const chunk of answer.body ?? []) {
+        const hasRoom = response.write(chunk)
+        meter.add(chunk)
+        if (!hasRoom) await once(response, "drain", { signal })
+      }
+    } finally {
+      onAnswer(meter.finish(), body.tools?.length > 0 ? String(body.model) : undefined)
+    }
+    response.end()
+  }
 }

@@ -2,7 +2,7 @@
 import type { ServerResponse } from "node:http"
 import { HttpError } from "../util/http-error.ts"
 
-/** Enough for a form, and for an error that somebody will read. */
+/** Enough for a form. */
 export const SMALL_BODY_BYTES = 64 * 1024
 
 export const readBody = async (body: AsyncIterable<Uint8Array> | null, limit: number) => {

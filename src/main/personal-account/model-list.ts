@@ -16,9 +16,23 @@ export interface Limits {
 
 export interface Model extends Limits {
   readonly id: string
+  /** Set for a model that takes other input only. */
+  readonly isBlind?: true
 }
 
+type Entry = Readonly<Record<string, any>>
+
 export class KeyRefusedError extends Error {}
+
+/** Each server has its own name for it. llama.cpp also tells for how much a model was trained, which is often more. */
+const contextOf = ({ context_length, max_model_len, context_window, max_context_length, meta }: Entry) =>
+  [context_length, max_model_len, context_window, max_context_length, meta?.n_ctx].find(isPositiveSafeInteger)
+
+/** Only where it is told: most servers don't list what their models take. */
+const isBlind = ({ architecture }: Entry) => {
+  const inputs: unknown = architecture?.input_modalities
+  return Array.isArray(inputs) && inputs.length > 0 && !inputs.includes("image")
+}
 
 const parseModelList = (body: unknown, fallback: Limits): Model[] => {
   const entries: unknown = isPlainObject(body) ? body.data : body
@@ -26,9 +40,9 @@ const parseModelList = (body: unknown, fallback: Limits): Model[] => {
   for (const entry of Array.isArray(entries) ? entries : []) {
     const id = typeof entry?.id === "string" ? entry.id.trim() : ""
     if (!id || models.has(id)) continue
-    const context =
-      [entry.context_length, entry.max_model_len, entry.context_window].find(isPositiveSafeInteger) ?? fallback.context
-    models.set(id, { id, context, output: Math.max(1, Math.min(fallback.output, Math.floor(context / 4))) })
+    const context = contextOf(entry) ?? fallback.context
+    const output = Math.max(1, Math.min(fallback.output, Math.floor(context / 4)))
+    models.set(id, { id, context, output, ...(isBlind(entry) && { isBlind: true }) })
   }
   return [...models.values()]
 }
@@ -61,7 +75,7 @@ export const discoverModels = async (given: Endpoint, fallback: Limits, signal: 
   return { endpoint, models }
 }
 
-const feedModel = ({ id, context, output }: Model) => ({
+const feedModel = ({ id, context, output, isBlind }: Model) => ({
   id,
   name: id,
   release_date: "",
@@ -69,7 +83,7 @@ const feedModel = ({ id, context, output }: Model) => ({
   reasoning: false,
   temperature: false,
   tool_call: true,
-  modalities: { input: ["text", "image"], output: ["text"] },
+  modalities: { input: isBlind ? ["text"] : ["text", "image"], output: ["text"] },
   limit: { context, output },
 })
 

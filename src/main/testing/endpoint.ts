@@ -1,6 +1,7 @@
 // A user's OpenAI-compatible endpoint for tests. Chat completions are scripted and recorded; the model list, the key
-// check, titles and transcriptions are answered apart, so that they use up no reply.
+// check, titles, transcriptions and what a strict model refuses are answered apart, so that they use up no reply.
 import * as ModelServer from "../../../packages/zodezidez/src/testing/model-server.ts"
+import type { Rule } from "./strict-servers.ts"
 
 export type { ModelRequest, Step } from "../../../packages/zodezidez/src/testing/model-server.ts"
 
@@ -13,6 +14,8 @@ export interface EndpointSettings {
   /** What every chat is titled. */
   title: string
   transcript: string
+  /** By model. Without a rule it accepts anything. */
+  rules: Readonly<Record<string, Rule>>
 }
 
 export interface ScriptedEndpoint extends ModelServer.ModelServer {
@@ -36,6 +39,7 @@ export const startEndpoint = async (given: Partial<EndpointSettings> = {}): Prom
     models: [{ id: "test-model" }, { id: "small-model", context_length: 32_000 }],
     title: "Тестовый чат",
     transcript: "Привет, агент",
+    rules: {},
     ...given,
   }
   const asides: ModelServer.ModelRequest[] = []
@@ -49,7 +53,7 @@ export const startEndpoint = async (given: Partial<EndpointSettings> = {}): Prom
     if (path === "/v1/models") return { status: 200, body: { object: "list", data: settings.models } }
     if (path === "/v1/audio/transcriptions") return { status: 200, body: { text: settings.transcript } }
     if (path !== "/v1/chat/completions") return { status: 404 }
-    return isTitle(request) ? "title" : undefined
+    return settings.rules[request.body.model]?.(request.body) ?? (isTitle(request) ? "title" : undefined)
   }
 
   const server = await ModelServer.start({

@@ -10,7 +10,8 @@ import { setTimeout as sleep } from "node:timers/promises"
 export type Step =
   | { readonly text: string }
   | { readonly reasoning: string }
-  | { readonly tool: string; readonly input: unknown; readonly id?: string }
+  /** Gemini signs its calls. */
+  | { readonly tool: string; readonly input: unknown; readonly id?: string; readonly signature?: string }
   /** Sends nothing for so many milliseconds; with `Infinity`, until the client gives up. */
   | { readonly pause: number }
   /** Sends nothing until the test lets it go on. */
@@ -129,11 +130,12 @@ export const stream = async (response: ServerResponse, model: string, steps: Rea
     if ("reasoning" in step) choose({ role: "assistant", reasoning_content: step.reasoning })
     if ("tool" in step) {
       const index = calls++
-      const { tool: name, input, id = `call_${index}` } = step
+      const { tool: name, input, id = `call_${index}`, signature } = step
       const json = JSON.stringify(input)
       // Arguments come in pieces.
       const half = Math.ceil(json.length / 2)
-      const call = { index, id, type: "function", function: { name, arguments: json.slice(0, half) } }
+      const extra_content = signature && { google: { thought_signature: signature } }
+      const call = { index, id, type: "function", function: { name, arguments: json.slice(0, half) }, extra_content }
       choose({ role: "assistant", tool_calls: [call] })
       choose({ tool_calls: [{ index, function: { arguments: json.slice(half) } }] })
     }

@@ -156,8 +156,8 @@ describe("cache marks", () => {
 })
 
 describe("provider options", () => {
-  it("move from the provider's id to the key of its package", () => {
-    const own = model("m", { providerID: "my-claude", npm: "@ai-sdk/google" })
+  it.each(["@ai-sdk/google", "@ai-sdk/openai-compatible"])("move from the provider's id to the key of %s", (npm) => {
+    const own = model("m", { providerID: "my-claude", npm })
     const part = { ...text("a"), providerOptions: { "my-claude": { a: 1 }, google: { b: 2 } } }
     const [shaped] = message([user([part] as never)], own, {})
     expect(shaped).toEqual(user([{ ...part, providerOptions: { google: { a: 1 } } }] as never))

@@ -20,7 +20,8 @@ export const message = <M extends Message>(
 }
 
 const packageOptions = (messages: Messages, { providerID, api }: Model, { store }: CallOptions): Messages => {
-  const key = sdkKey(api.npm)
+  // This package gives the signatures of Gemini's calls under the provider's id, and takes them back under "google".
+  const key = api.npm === "@ai-sdk/openai-compatible" ? "google" : sdkKey(api.npm)
   if (!key) return messages
   const renamed = key === providerID ? messages : mapProviderOptions(messages, (own) => rename(own, providerID, key))
   // What the provider doesn't store can't be referred to.

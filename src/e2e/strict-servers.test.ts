@@ -1,0 +1,79 @@
+// Model servers that refuse what others want, under the real app: the gateway finds the request that each accepts.
+import { join } from "node:path"
+import { MessageID } from "@zodezidez/schema/v1/session"
+import { afterAll, beforeAll, expect, it } from "vitest"
+import { strictServers } from "../main/testing/strict-servers.ts"
+import { type RunEvents, recordRunEvents } from "./testing/run-events.ts"
+import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
+
+const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
+
+let world: SignedInApp
+let events: RunEvents
+
+beforeAll(async () => {
+  world = await startSignedIn({
+    blankPage: true,
+    files: { "a.png": Buffer.from(PIXEL, "base64") },
+    endpoint: { models: [...Object.keys(strictServers), "incurable"].map((id) => ({ id })), rules: strictServers },
+  })
+  events = await recordRunEvents(world.app)
+  await world.bridge.subscribeEvents(world.workspace)
+})
+afterAll(() => world?.close())
+
+const ask = async (modelID: string, prompt: string, chat?: string) => {
+  await events.clear()
+  const { sessionID } = await world.bridge.sendPrompt({
+    workspace: world.workspace,
+    messageID: MessageID.ascending(),
+    providerID: "zodezidez",
+    modelID,
+    prompt,
+    ...(chat && { sessionID: chat }),
+  })
+  const { messages } = await events.until("session-settled", { sessionID })
+  const failure = (await events.all()).find((event) => event.type === "error" && event.sessionID === sessionID)
+  return { sessionID, words: messages.at(-1)?.text, failure: Object(failure).message }
+}
+
+const refusalsOf = (modelID: string) => world.endpoint.asides.filter(({ body }) => body.model === modelID)
+
+it.each(Object.keys(strictServers))(
+  "%s answers two prompts and reads a picture, with one refusal at most",
+  async (id) => {
+    const { endpoint, project } = world
+    const filePath = join(project.path, "a.png")
+    endpoint.reply([{ reasoning: "Хм" }, { tool: "read", input: { filePath }, signature: "signed-by-gemini" }])
+    endpoint.reply([{ text: "Вижу" }])
+    const { sessionID, words } = await ask(id, "Посмотри")
+    expect(words).toBe("Вижу")
+    endpoint.reply([{ text: "Пожалуйста" }])
+    expect((await ask(id, "Спасибо", sessionID)).words).toBe("Пожалуйста")
+    // What these want, every server gets.
+    expect(refusalsOf(id)).toHaveLength(["qwen3.5", "gemini-3-pro"].includes(id) ? 0 : 1)
+  },
+)
+
+it.each([
+  ["The `reasoning_content` in the thinking mode must be passed back to the API.", 1],
+  ["The image data you provided does not represent a valid image.", 1],
+  // The repair is tried once, and doesn't help.
+  ["Invalid max_tokens value, the valid range of max_tokens is [1, 8]", 2],
+])("what no repair cures reaches the user: %s", async (message, requests) => {
+  const { endpoint } = world
+  const before = endpoint.requests.length
+  for (let count = 0; count < requests; count++) endpoint.refuse({ status: 400, body: { error: { message } } })
+  expect((await ask("incurable", "Привет")).failure).toBe(message)
+  expect(endpoint.requests.length - before).toBe(requests)
+})
+
+it("a prompt that has outgrown the context leads to a compaction", async () => {
+  const { endpoint } = world
+  const message =
+    "'max_tokens' or 'max_completion_tokens' is too large: 16384. This model's maximum context length is 32768 tokens and your request has 20000 input tokens"
+  endpoint.refuse({ status: 400, body: { error: { message } } })
+  endpoint.reply([{ text: "Сводка" }])
+  endpoint.reply([{ text: "Дальше" }])
+  expect((await ask("incurable", "Привет")).words).toBe("Дальше")
+})

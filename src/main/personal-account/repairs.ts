@@ -1,0 +1,101 @@
+// What one model server refuses in a chat request although others need it: the words of the refusal, and the request
+// that avoids it.
+import type { ChatRequest, Message } from "./chat-request.ts"
+
+export interface Repair {
+  /** Looked for at any status: llama.cpp gives 500 for a template's complaint. */
+  readonly refusal: RegExp
+  readonly change: (request: ChatRequest) => ChatRequest
+}
+
+const UNSUPPORTED = "(?:unsupported|not supported|not permitted|extra_forbidden|unknown|unrecognized|unexpected)"
+
+/** The field may come before or after the complaint, in one sentence or as the path of a validation error. */
+const callsUnsupported = (field: string) => {
+  const upTo = (length: number) => `(?:(?![.;] ).){0,${length}}`
+  return new RegExp(`${UNSUPPORTED}${upTo(80)}\\b${field}\\b|\\b${field}\\b${upTo(40)}${UNSUPPORTED}`, "i")
+}
+
+const mapMessages = (request: ChatRequest, change: (message: Message) => Message): ChatRequest => ({
+  ...request,
+  messages: request.messages?.map(change),
+})
+
+const hasCalls = ({ tool_calls }: Message) => tool_calls?.length > 0
+
+/** What goes before a turn whose role is that of the turn before. */
+const BETWEEN: Readonly<Record<string, Message>> = {
+  user: { role: "assistant", content: "Done." },
+  assistant: { role: "user", content: "Continue." },
+}
+
+/** Mistral's templates want the user's turns and plain answers in turn, and don't count calls and their results. */
+const alternating = (messages: ReadonlyArray<Message> = []) => {
+  let last = "assistant"
+  return messages.flatMap((message) => {
+    const between = hasCalls(message) ? undefined : BETWEEN[message.role]
+    if (!between) return [message]
+    const isRepeated = message.role === last
+    last = message.role
+    return isRepeated ? [between, message] : [message]
+  })
+}
+
+const PICTURE_NOTE = {
+  type: "text",
+  text: "[A picture was here, but this model does not support image input. Inform the user.]",
+}
+
+const withoutPictures = (message: Message): Message =>
+  Array.isArray(message.content)
+    ? { ...message, content: message.content.map((part) => (part.type === "image_url" ? PICTURE_NOTE : part)) }
+    : message
+
+/** Google's own value for calls of another model, or whose signature is lost. */
+const UNSIGNED = { google: { thought_signature: "skip_thought_signature_validator" } }
+
+/** Of calls made at once Gemini signs only the first. */
+const withSignature = (message: Message): Message =>
+  hasCalls(message) && !message.tool_calls.some((call: Message) => call.extra_content?.google?.thought_signature)
+    ? { ...message, tool_calls: message.tool_calls.map((call: Message) => ({ ...call, extra_content: UNSIGNED })) }
+    : message
+
+/** In the order in which they are tried and applied. */
+export const repairs: ReadonlyArray<Repair> = [
+  {
+    refusal: /\buse\W+max_completion_tokens\b/i,
+    change: ({ max_tokens, ...request }) =>
+      max_tokens === undefined ? request : { ...request, max_completion_tokens: max_tokens },
+  },
+  {
+    // vLLM says "is too large" of a prompt that has outgrown the context, which only a compaction cures.
+    refusal:
+      /max_(?:completion_)?tokens\W+(?:is too large(?!.{0,80}context length)|must be less than or equal to)|valid range of max_tokens|maximum allowed number of output tokens/i,
+    change: ({ max_tokens: _, max_completion_tokens: __, ...request }) => request,
+  },
+  {
+    refusal: /roles must alternate|unexpected role 'user' after role 'tool'/i,
+    change: (request) => ({ ...request, messages: alternating(request.messages) }),
+  },
+  {
+    refusal: /\breasoning_effort\W+(?:(?:set|to|must|should|be)\W+)*none\b/i,
+    change: (request) => ({ ...request, reasoning_effort: "none" }),
+  },
+  {
+    refusal: callsUnsupported("reasoning_effort"),
+    change: ({ reasoning_effort: _, ...request }) => request,
+  },
+  {
+    refusal: callsUnsupported("reasoning_content"),
+    change: (request) => mapMessages(request, ({ reasoning_content: _, ...message }) => message),
+  },
+  {
+    refusal: /thought_signature/i,
+    change: (request) => mapMessages(request, withSignature),
+  },
+  {
+    refusal:
+      /image inputs? (?:is|are) not supported|(?:not|found that) support image inputs?\b|image_url is only supported by certain models|unknown variant `image_url`|is not a multimodal model/i,
+    change: (request) => mapMessages(request, withoutPictures),
+  },
+]

@@ -159,7 +159,9 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
       expect(secret?.length).toBeGreaterThan(16)
       expect(visible).not.toContain(secret)
     }
-    expect(statSync(join(host.home, ".velto-code/run")).mode & 0o777).toBe(0o700)
+    for (const folder of [".velto-code", ".velto-code/run", ".local/share/zodezidez"]) {
+      expect(statSync(join(host.home, folder)).mode & 0o777).toBe(0o700)
+    }
 
     const headers = { authorization: `Bearer ${env.ZODEZIDEZ_API_KEY}` }
     const statusOf = async (path: string, init?: RequestInit) =>

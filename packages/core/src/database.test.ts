@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process"
 import { once } from "node:events"
-import { mkdtemp, readdir, readFile, stat } from "node:fs/promises"
+import { mkdtemp, readdir, readFile, stat, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, dirname, join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
@@ -69,6 +69,13 @@ describe("opening", () => {
     await expect(outcome).rejects.toThrow("Database is not empty and has no session table")
     expect(before.equals(await readFile(file))).toBe(true)
     expect(await readdir(dirname(file))).toEqual([basename(file)])
+  })
+
+  it("names a file that can't be used", async () => {
+    const file = await newFile()
+    await writeFile(file, "damaged ".repeat(100))
+    const message = `The database ${file} can't be used: file is not a database`
+    await expect(Effect.runPromise(open(file, () => Effect.void))).rejects.toThrow(message)
   })
 
   it("works for servers that start at the same moment on one new file", async () => {

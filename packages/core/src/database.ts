@@ -2,7 +2,8 @@
 // service finds the schema up to date.
 import { posix, win32 } from "node:path"
 import { type EffectSQLiteDatabase, makeWithDefaults } from "@zodezidez/sqlite-query/database"
-import { Context, Effect, Layer } from "effect"
+import { Cause, Context, Effect, Layer } from "effect"
+import { DatabaseFileError } from "./database/file-error.ts"
 import * as DatabaseMigration from "./database/migration.ts"
 import * as Sqlite from "./database/sqlite.ts"
 import { makeGlobalNode } from "./effect/app-node.ts"
@@ -62,7 +63,17 @@ const make = Effect.gen(function* () {
 }).pipe(Effect.orDie)
 
 export const layerFromPath = (filename: string) =>
-  Layer.provide(Layer.effect(Service, make), Sqlite.layer({ filename, timeout: PATIENCE, disableWAL: true }))
+  Layer.effect(Service, make).pipe(
+    Layer.provide(Sqlite.layer({ filename, timeout: PATIENCE, disableWAL: true })),
+    Layer.catchCause((cause) =>
+      Layer.effect(
+        Service,
+        Cause.hasInterruptsOnly(cause)
+          ? Effect.failCause(cause)
+          : Effect.die(new DatabaseFileError(filename, Cause.squash(cause))),
+      ),
+    ),
+  )
 
 export const layer = layerFromPath(path())
 export const node = makeGlobalNode({ service: Service, layer, deps: [] })

@@ -1,10 +1,11 @@
 // The file-system service: the platform's own operations, and beside them safe reads, JSON, searches upwards and glob.
 import { readdir } from "node:fs/promises"
 import { dirname, join } from "node:path"
-import { Context, Effect, FileSystem, Layer, type PlatformError, Schema } from "effect"
+import { Context, Effect, FileSystem, Layer, PlatformError, Schema } from "effect"
 import { makeGlobalNode } from "./effect/app-node.ts"
 import * as Platform from "./effect/app-node-platform.ts"
 import { serviceUse } from "./effect/service-use.ts"
+import { isForeign } from "./util/foreign.ts"
 import * as Glob from "./util/glob.ts"
 import * as Path from "./util/path.ts"
 
@@ -44,6 +45,7 @@ interface Additions {
   /** Writes in place, creating missing directories: the way to write files of the user's project. */
   readonly writeWithDirs: (path: string, content: Content, mode?: number) => Effect.Effect<void, Failure>
   readonly glob: (pattern: string, options?: Glob.Options) => Effect.Effect<Array<string>, FileSystemError>
+  /** The searches upwards leave out what lies above the start and is a stranger's. */
   readonly findUp: (target: string, start: string, stop?: string) => Effect.Effect<Array<string>, Failure>
   readonly up: (options: UpOptions) => Effect.Effect<Array<string>, Failure>
   readonly globUp: (pattern: string, start: string, stop?: string) => Effect.Effect<Array<string>>
@@ -71,11 +73,31 @@ export const unlessMissing = <A, R>(effect: Effect.Effect<A, Failure, R>): Effec
     () => Effect.undefined,
   )
 
+export const warnForeign = (path: string) => Effect.logWarning("skipped what belongs to another user", { path })
+
+/** The paths that may be used, of those found in an opened folder and above it. */
+export const withoutForeign = (paths: ReadonlyArray<string>, opened: string): Effect.Effect<Array<string>> =>
+  Effect.filter(paths, (path) => (isForeign(path, opened) ? Effect.as(warnForeign(path), false) : Effect.succeed(true)))
+
 const attempt = <A>(method: string, run: () => A | Promise<A>) =>
   Effect.tryPromise({ try: async () => run(), catch: (cause) => new FileSystemError({ method, cause }) })
 
+/** The platform names few of the system's reasons. A full disk is none of them, and would be "Unknown". */
+const withReason = <A>(writing: Effect.Effect<A, Failure>) =>
+  Effect.mapError(writing, (error) => {
+    const { reason } = error
+    if (reason._tag !== "Unknown" || !(reason.cause instanceof Error)) return error
+    return PlatformError.systemError({ ...reason, description: reason.cause.message })
+  })
+
 export const make = Effect.gen(function* () {
-  const fs = yield* FileSystem.FileSystem
+  const platform = yield* FileSystem.FileSystem
+  const fs: FileSystem.FileSystem = {
+    ...platform,
+    makeDirectory: (...call) => withReason(platform.makeDirectory(...call)),
+    writeFile: (...call) => withReason(platform.writeFile(...call)),
+    writeFileString: (...call) => withReason(platform.writeFileString(...call)),
+  }
 
   const existsSafe = (path: string) => Effect.orElseSucceed(fs.exists(path), () => false)
   const hasType = (type: FileSystem.File.Type) => (path: string) =>
@@ -94,7 +116,7 @@ export const make = Effect.gen(function* () {
     Effect.filter(
       [...Path.ancestors(start, stop)].flatMap((folder) => targets.map((target) => join(folder, target))),
       (path) => fs.exists(path),
-    )
+    ).pipe(Effect.flatMap((found) => withoutForeign(found, start)))
 
   return Service.of({
     ...fs,
@@ -148,7 +170,7 @@ export const make = Effect.gen(function* () {
           attempt("glob", () => Glob.scan(pattern, { cwd, absolute: true, dot: true })),
           (): Array<string> => [],
         ),
-      ).pipe(Effect.map((found) => found.flat())),
+      ).pipe(Effect.flatMap((found) => withoutForeign(found.flat(), start))),
     globMatch: Glob.match,
   })
 })

@@ -1,12 +1,12 @@
 // The per-user directories: "zodezidez" below the XDG base directories on every operating system. They exist once
-// this module has loaded.
-import { mkdirSync } from "node:fs"
+// this module has loaded, and only the user can enter them.
 import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { makeGlobalNode } from "./effect/app-node.ts"
 import { Flag } from "./flag/flag.ts"
 import * as Flock from "./util/flock.ts"
+import { makePrivateFolder, makePrivateFolderAmongOthers } from "./util/private-folder.ts"
 
 const application = "zodezidez"
 const base = (variable: string, fallback: string) =>
@@ -14,6 +14,11 @@ const base = (variable: string, fallback: string) =>
 
 const data = base("XDG_DATA_HOME", ".local/share")
 const cache = base("XDG_CACHE_HOME", ".cache")
+
+const temporary = () => {
+  const shared = join(tmpdir(), [application, process.geteuid?.()].filter((part) => part !== undefined).join("-"))
+  return makePrivateFolderAmongOthers(shared) ? shared : join(cache, "tmp")
+}
 
 export const Path = {
   get home() {
@@ -23,7 +28,7 @@ export const Path = {
   cache,
   config: base("XDG_CONFIG_HOME", ".config"),
   state: base("XDG_STATE_HOME", ".local/state"),
-  tmp: join(tmpdir(), application),
+  tmp: temporary(),
   bin: join(cache, "bin"),
   log: join(data, "log"),
   repos: join(data, "repos"),
@@ -31,9 +36,8 @@ export const Path = {
 
 Flock.setGlobal({ state: Path.state })
 
-for (const path of [Path.data, Path.config, Path.state, Path.tmp, Path.log, Path.bin, Path.repos]) {
-  mkdirSync(path, { recursive: true })
-}
+const { log, bin, repos, tmp } = Path
+for (const path of [data, cache, Path.config, Path.state, log, bin, repos, tmp]) makePrivateFolder(path)
 
 export interface Paths {
   readonly home: string

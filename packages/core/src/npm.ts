@@ -43,10 +43,13 @@ type Failure = InstallFailedError | EffectFlock.LockError
 export interface Interface {
   /** Installs a package into the cache, unless it is there: an installed one is never updated. */
   readonly add: (specifier: string) => Effect.Effect<EntryPoint, Failure>
-  /** Installs what a directory declares or the caller asks for, when some of it was not installed yet. */
+  /**
+   * Installs what a directory declares or the caller asks for, when some of it was not installed yet. `opened` is the
+   * project's folder, where that is not the directory itself.
+   */
   readonly install: (
     directory: string,
-    options?: { readonly add?: ReadonlyArray<Dependency> | undefined },
+    options?: { readonly add?: ReadonlyArray<Dependency> | undefined; readonly opened?: string },
   ) => Effect.Effect<void, Failure>
   /** The path of a package's executable, after installing the package when needed. */
   readonly which: (name: string, executable?: string) => Effect.Effect<string | undefined>
@@ -109,10 +112,12 @@ export const make = Effect.gen(function* () {
 
   const readJson = (path: string) => Effect.orElseSucceed(fs.readJson(path), () => undefined)
 
-  const reify = Effect.fn("Npm.reify")(function* (dir: string, add: ReadonlyArray<string>) {
+  const reify = Effect.fn("Npm.reify")(function* (dir: string, add: ReadonlyArray<string>, opened = dir) {
     yield* Effect.annotateCurrentSpan({ dir, add })
+    const log = Effect.runForkWith(yield* Effect.context<never>())
+    const skipped = (path: string) => void log(FSUtil.warnForeign(path))
     return yield* Effect.tryPromise({
-      try: () => NpmTree.reify(dir, add),
+      try: () => NpmTree.reify(dir, add, { opened, skipped }),
       catch: (cause) => new InstallFailedError({ add, dir, cause }),
     })
   })
@@ -165,7 +170,7 @@ export const make = Effect.gen(function* () {
     })
     if (!(yield* isNeeded)) return
     const add = requested.map(({ name, version }) => (version ? `${name}@${version}` : name))
-    yield* exclusively(dir, Effect.when(reify(dir, add), isNeeded))
+    yield* exclusively(dir, Effect.when(reify(dir, add, options.opened), isNeeded))
   })
 
   const findExecutable = Effect.fnUntraced(function* (dir: string, name: string, executable: string | undefined) {

@@ -12,7 +12,7 @@ import {
   readConfigFiles,
   readScopeFiles,
   type ScopeFiles,
-  UNEDITABLE,
+  uneditableSettings,
   updateZodezIdezConfigValues,
 } from "../config-files/config-file.ts"
 import type { FileSteps } from "../config-files/file-steps.ts"
@@ -48,11 +48,11 @@ export async function serverFolder({ server, directory }: SettingsTarget, name: 
 /** The files of the scope, read for an edit. The server's global folder need not be the one that the host names. */
 export async function scopeFiles(target: SettingsTarget): Promise<ScopeFiles> {
   const { files } = target
-  if (target.scope === "project") return readScopeFiles(files, target, UNEDITABLE)
+  if (target.scope === "project") return readScopeFiles(files, target, uneditableSettings)
   const folder = await serverFolder(target, "config")
   const own = ["config.json", ...canonicalConfigFiles].map((name) => files.path.join(folder, name))
   const paths = new Set([...own, ...(await configCandidates(files, target))])
-  const stored = await readConfigFiles(files, [...paths], UNEDITABLE)
+  const stored = await readConfigFiles(files, [...paths], uneditableSettings)
   // The file that the server would patch.
   return { stored, canonical: stored.findLast(({ path }) => own.includes(path))?.path ?? own.at(-1)! }
 }

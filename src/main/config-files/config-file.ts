@@ -3,6 +3,7 @@
 import { setValue } from "@zodezidez/core/config/edit"
 import { isPlainObject, own } from "@zodezidez/core/util/merge"
 import { type ParseError, parse } from "jsonc-parser"
+import { unreadableSettings } from "../util/file-fault.ts"
 import { type FileSteps, liesInside } from "./file-steps.ts"
 
 export const canonicalConfigFiles = ["zodezidez.json", "zodezidez.jsonc"] as const
@@ -20,8 +21,7 @@ export class ConfigOutsideProjectError extends Error {
   }
 }
 
-const UNREADABLE = "Файл настроек должен быть корректным JSONC-объектом"
-export const UNEDITABLE = "Не удалось изменить некорректный JSONC-файл настроек"
+export const uneditableSettings = (path: string) => `Не удалось изменить некорректный JSONC-файл настроек: ${path}`
 
 const BYTE_ORDER_MARK = "\uFEFF"
 // Texts and comments are matched only to be passed over.
@@ -66,14 +66,14 @@ export const valueAt = (root: unknown, keys: Keys) =>
 export const holdersOf = (stored: readonly ConfigFile[], keys: Keys) =>
   stored.filter(({ config }) => valueAt(config, keys) !== undefined)
 
-/** Those of the paths that exist. `failure` is the message for a file that is not understood. */
-export async function readConfigFiles(files: FileSteps, paths: readonly string[], failure = UNREADABLE) {
+/** Those of the paths that exist. `failure` gives the message for a file that is not understood. */
+export async function readConfigFiles(files: FileSteps, paths: readonly string[], failure = unreadableSettings) {
   const texts = await Promise.all(paths.map((path) => files.read(path)))
   return paths.flatMap((path, index): ConfigFile[] => {
     const text = texts[index]
     if (text === undefined) return []
     const config = parseConfigText(text)
-    if (!config) throw new Error(failure)
+    if (!config) throw new Error(failure(path))
     return [{ path, config }]
   })
 }
@@ -87,7 +87,7 @@ export interface ScopeFiles {
 export async function readScopeFiles(
   files: FileSteps,
   target: ConfigTarget,
-  failure = UNREADABLE,
+  failure = unreadableSettings,
 ): Promise<ScopeFiles> {
   const candidates = await configCandidates(files, target)
   const isOwn = await Promise.all(
@@ -135,7 +135,7 @@ export async function updateZodezIdezConfigValues(
   target: ConfigTarget,
   edits: readonly ConfigEdit[],
 ) {
-  const scope = await readScopeFiles(files, target, UNEDITABLE)
+  const scope = await readScopeFiles(files, target, uneditableSettings)
   await applyConfigEdits(
     files,
     edits.flatMap((edit) => placeEdit(scope, edit)),
@@ -151,7 +151,7 @@ function updateZodezIdezConfigFile(files: FileSteps, file: string, edits: readon
     const stored = (await files.read(file)) ?? ""
     const mark = stored.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ""
     const text = stored.trim() ? stored.slice(mark.length) : "{}"
-    if (!parseConfigText(text)) throw new Error(UNEDITABLE)
+    if (!parseConfigText(text)) throw new Error(uneditableSettings(file))
     const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), text)
     const lineEnd = text.includes("\r\n") ? "\r\n" : "\n"
     await files.replace(file, `${mark}${edited}${edited.endsWith("\n") ? "" : lineEnd}`)

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import type { ShellChild } from "../shell/contract.ts"
+import { formatApiError } from "../util/api-error.ts"
 import { SIDECAR_STOP_TIMEOUT_MS, type SidecarReply, type StartCommand } from "./protocol.ts"
 import { healthCheck, type ServerAddress } from "./request.ts"
 
@@ -80,7 +81,7 @@ export const waitForSidecarReady = (child: ShellChild, command: StartCommand, in
         const unsubscribe = child.on("message", (message) => {
           const reply = message as SidecarReply | null
           if (reply?.type === "ready") resolve(reply.port)
-          if (reply?.type === "error") reject(Object.assign(new Error(reply.error.message), reply.error))
+          if (reply?.type === "error") reject(new Error(formatApiError(reply.error)))
         })
         over.addEventListener("abort", () => {
           clearTimeout(timer)

@@ -21,6 +21,9 @@ export type SidecarCommand = StartCommand | { readonly type: "stop" }
 export interface SerializedError {
   readonly message: string
   readonly stack?: string
+  /** Of an error that carries more than its text. */
+  readonly name?: string
+  readonly data?: unknown
 }
 
 export type SidecarReply =
@@ -61,5 +64,9 @@ export const parseCommand = (value: unknown): SidecarCommand | undefined => {
 
 export const serializeError = (value: unknown): SerializedError =>
   value instanceof Error
-    ? { message: value.message, ...(value.stack !== undefined && { stack: value.stack }) }
+    ? {
+        message: value.message,
+        ...(value.stack !== undefined && { stack: value.stack }),
+        ...("data" in value && { name: value.name, data: value.data }),
+      }
     : { message: String(value) }

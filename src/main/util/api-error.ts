@@ -1,13 +1,20 @@
 // The one text that is shown for an error, be it an agent server's answer or a failure of the host itself.
+import { describeFileFault } from "./file-fault.ts"
 
 const field = (value: unknown, key: string): unknown =>
   typeof value === "object" && value !== null ? (value as Record<string, unknown>)[key] : undefined
 
+/** The database's words and the system's code; both may go on with what was being written. */
+const DISK_FULL = /^(?:database or disk is full|ENOSPC)\b/
+
 const isScalar = (value: unknown) => ["string", "number", "boolean"].includes(typeof value)
 
 export function formatApiError(error: unknown): string {
+  const fault = describeFileFault(field(error, "name"), field(error, "data"))
+  if (fault) return fault
   const message = [field(field(error, "data"), "message"), field(error, "message")].find(
     (value) => typeof value === "string",
   )
-  return message ?? String([field(error, "error"), error].find(isScalar) ?? "Unknown server error")
+  const text = message ?? String([field(error, "error"), error].find(isScalar) ?? "Unknown server error")
+  return DISK_FULL.test(text) ? "На диске закончилось место. Освободите его и повторите." : text
 }

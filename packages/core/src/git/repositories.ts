@@ -1,9 +1,9 @@
 // Whole repositories: finding and cloning them, asking about their remotes and history, and following their remotes.
-import { dirname, posix, win32 } from "node:path"
+import { dirname, join, posix, win32 } from "node:path"
 import { AbsolutePath } from "@zodezidez/schema/base"
-import { Effect } from "effect"
+import { Effect, Option } from "effect"
 import type * as FSUtil from "../fs-util.ts"
-import { windowsPath } from "../util/path.ts"
+import { ancestors, windowsPath } from "../util/path.ts"
 import type { Interface } from "./contract.ts"
 import { inDirectory } from "./operation.ts"
 import type { Git } from "./runner.ts"
@@ -29,10 +29,10 @@ export const make = (git: Git, fs: FSUtil.Interface): Groups => {
     Effect.map(ask(repository.worktree, ...args), (output) => output?.trim() || undefined)
 
   const discover: Groups["discover"] = Effect.fn("Git.repo.discover")(function* (directory) {
-    const entries = yield* Effect.orElseSucceed(fs.up({ targets: [".git"], start: directory }), () => [])
-    const [entry] = entries
-    if (entry === undefined) return undefined
-    const base = dirname(entry)
+    // Whoever owns it: Git has rules of its own for the repositories of others, and the user may have relaxed them.
+    const found = yield* Effect.findFirst([...ancestors(directory)], (folder) => fs.existsSafe(join(folder, ".git")))
+    if (Option.isNone(found)) return undefined
+    const base = found.value
     const [worktree, gitDirectory, commonDirectory] = yield* Effect.all(
       [
         ask(base, "rev-parse", "--show-toplevel"),

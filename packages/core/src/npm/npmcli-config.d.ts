@@ -15,6 +15,8 @@ declare module "@npmcli/config" {
       readonly warn: boolean
     })
     load(): Promise<void>
+    /** The folder of the project's settings. */
+    readonly localPrefix: string
     readonly flat: Record<string, unknown>
   }
 }

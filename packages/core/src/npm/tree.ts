@@ -19,7 +19,11 @@ export const isInterrupted = (directory: string) => existsSync(mark(directory))
  * Adds packages to a directory's dependencies and brings `node_modules` in line with them. Gives the direct
  * dependencies. The caller holds the directory's lock, so a mark that is there belongs to nobody any more.
  */
-export const reify = async (directory: string, add: ReadonlyArray<string>): Promise<ReadonlyArray<Installed>> => {
+export const reify = async (
+  directory: string,
+  add: ReadonlyArray<string>,
+  surroundings?: NpmConfig.Surroundings,
+): Promise<ReadonlyArray<Installed>> => {
   const modules = join(directory, "node_modules")
   // The installer compares versions, not contents: it would keep a package that was written halfway.
   if (isInterrupted(directory)) await rm(modules, { recursive: true, force: true })
@@ -27,7 +31,7 @@ export const reify = async (directory: string, add: ReadonlyArray<string>): Prom
   await mkdir(modules, { recursive: true })
   await writeFile(mark(directory), "")
   try {
-    const installed = await runInstaller(directory, add)
+    const installed = await runInstaller(directory, add, surroundings)
     await rm(mark(directory), { force: true })
     return installed
   } catch (error) {
@@ -37,10 +41,14 @@ export const reify = async (directory: string, add: ReadonlyArray<string>): Prom
   }
 }
 
-const runInstaller = async (directory: string, add: ReadonlyArray<string>) => {
+const runInstaller = async (
+  directory: string,
+  add: ReadonlyArray<string>,
+  surroundings: NpmConfig.Surroundings | undefined,
+) => {
   // Loading the installer takes a while, and most runs of the server need none.
   const { default: Arborist } = await import("@npmcli/arborist")
-  const { retry, ...settings } = await NpmConfig.load(directory)
+  const { retry, ...settings } = await NpmConfig.load(directory, surroundings)
   const options = {
     ...settings,
     // npm waits 70 seconds before it believes that there is no network, and here somebody waits for the project.

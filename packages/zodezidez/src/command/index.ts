@@ -9,6 +9,7 @@ import { optional } from "@zodezidez/schema/base"
 import * as CommandEvent from "@zodezidez/schema/command-event"
 import { Context, Effect, Layer, Schema } from "effect"
 import * as Config from "../config/config.ts"
+import { projectFolder } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as MCP from "../mcp/index.ts"
@@ -117,10 +118,8 @@ const make = Effect.gen(function* () {
 
   const state = yield* InstanceState.make(
     Effect.fn("Command.state")(function* (instance) {
-      const { directory, worktree } = instance
       const { command = {} } = yield* config.get()
-      // Outside version control the worktree is the root, and the project is the directory.
-      const commands = [...builtIn(worktree === "/" ? directory : worktree)]
+      const commands = [...builtIn(projectFolder(instance))]
       commands.push(...Object.entries(command).map(([name, entry]) => own(name, entry)))
       const getPrompt: MCP.Interface["getPrompt"] = (...args) =>
         Effect.provideService(mcp.getPrompt(...args), InstanceRef, instance)

@@ -92,7 +92,7 @@ export const make = Effect.gen(function* () {
       yield* Effect.orDie(Effect.forEach(directories, Directory.ensureGitignore, { discard: true }))
       // An install goes on when the instance is disposed meanwhile: the next one needs it too.
       const installs = yield* Effect.forEach(directories, (each) =>
-        Effect.forkIn(Directory.installPackages(each), scope),
+        Effect.forkIn(Directory.installPackages(each, instance), scope),
       )
       return { ...loaded, installs }
     }, Effect.provideContext(services)),

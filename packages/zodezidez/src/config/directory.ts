@@ -40,9 +40,9 @@ export const ensureGitignore = Effect.fn("Config.ensureGitignore")(function* (di
   )
 })
 
-export const installPackages = Effect.fnUntraced(function* (directory: string) {
+export const installPackages = Effect.fnUntraced(function* (directory: string, { directory: opened }: InstanceContext) {
   const npm = yield* Npm.Service
-  yield* Effect.catch(npm.install(directory, { add: [PluginPackage.dependency] }), (error) =>
+  yield* Effect.catch(npm.install(directory, { add: [PluginPackage.dependency], opened }), (error) =>
     Effect.logWarning("background dependency install failed", { directory, error: errorMessage(error) }),
   )
 })

@@ -10,6 +10,10 @@ export interface InstanceContext {
   readonly project: Project.Info
 }
 
+/** The folder that the project's own paths begin at: its repository's, or else the opened one. */
+export const projectFolder = ({ directory, worktree }: Pick<InstanceContext, "directory" | "worktree">) =>
+  worktree === "/" ? directory : worktree
+
 /** Whether a path lies inside the instance's directory or its repository, judged by the texts alone. */
 export const containsPath = (path: string, instance: InstanceContext) =>
   contains(instance.directory, path) || (instance.worktree !== "/" && contains(instance.worktree, path))

@@ -129,6 +129,9 @@ describe("Vcs", () => {
         [path, { branch: "next" }],
         [path, { branch: undefined }],
       ])
+      // Nothing may be watching.
+      git("checkout", "--quiet", "main")
+      expect(yield* vcs.branch()).toBe("main")
     }).pipe(inInstance(path))
   })
 

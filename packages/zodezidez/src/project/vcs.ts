@@ -55,6 +55,8 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/V
 interface State {
   current: string | undefined
   readonly root: Git.Branch | undefined
+  /** Reads the branch anew and announces a change. */
+  readonly follow: Effect.Effect<void>
 }
 
 const make = Effect.gen(function* () {
@@ -70,20 +72,27 @@ const make = Effect.gen(function* () {
     yield* Effect.provideService(events.publish(VcsEvent.BranchUpdated, { branch }), InstanceRef, instance)
   })
 
+  /** `HEAD` is watched only while the location's services are up, so who asks for the branch has it read. */
+  const upToDate = Effect.gen(function* () {
+    const state = yield* InstanceState.get(states)
+    yield* state.follow
+    return state
+  })
+
   const states = yield* InstanceState.make(
     Effect.fn("Vcs.state")(function* (instance) {
       const { directory, project } = instance
-      if (project.vcs !== "git") return { current: undefined, root: undefined }
+      if (project.vcs !== "git") return { current: undefined, root: undefined, follow: Effect.void }
       const [current, root] = yield* Effect.all([git.branch(directory), git.defaultBranch(directory)], { concurrency })
-      const state: State = { current, root }
       // One at a time, so that the last answer counts.
       const turns = yield* Semaphore.make(1)
+      const state: State = { current, root, follow: turns.withPermit(Effect.suspend(() => follow(instance, state))) }
       const listen = events.listen(({ type, location, data }) => {
         const isHead =
           type === FileSystemWatcher.Event.Updated.type &&
           location?.directory === directory &&
           (data as { readonly file: string }).file.endsWith("HEAD")
-        return isHead ? turns.withPermit(follow(instance, state)) : Effect.void
+        return isHead ? state.follow : Effect.void
       })
       yield* Effect.acquireRelease(listen, (remove) => remove)
       return state
@@ -94,7 +103,7 @@ const make = Effect.gen(function* () {
     init: Effect.fn("Vcs.init")(function* () {
       yield* Effect.forkIn(InstanceState.get(states), scope)
     }),
-    branch: Effect.fn("Vcs.branch")(() => InstanceState.use(states, ({ current }) => current)),
+    branch: Effect.fn("Vcs.branch")(() => Effect.map(upToDate, ({ current }) => current)),
     defaultBranch: Effect.fn("Vcs.defaultBranch")(() => InstanceState.use(states, ({ root }) => root?.name)),
     status: Effect.fn("Vcs.status")(function* () {
       const instance = yield* InstanceState.context
@@ -102,13 +111,13 @@ const make = Effect.gen(function* () {
     }),
     diff: Effect.fn("Vcs.diff")(function* (mode, options = {}) {
       const instance = yield* InstanceState.context
-      const { current, root } = yield* InstanceState.get(states)
       const { directory, project } = instance
       if (project.vcs !== "git") return []
       if (mode === "git") {
         if (yield* git.hasHead(directory)) return yield* changes.diffSince(instance, "HEAD", options)
         return yield* changes.diffFiles(instance, yield* git.status(directory), options)
       }
+      const { current, root } = yield* upToDate
       if (!root || current === root.name) return []
       const base = yield* git.mergeBase(directory, root.ref)
       return base === undefined ? [] : yield* changes.diffSince(instance, base, options)

@@ -1,4 +1,8 @@
+import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
+import * as Database from "@zodezidez/core/database"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { NamedError } from "@zodezidez/core/util/error"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { prefixed } from "@zodezidez/schema/base"
@@ -36,6 +40,10 @@ const behaviours: Record<string, Effect.Effect<typeof Item.Type, NotFoundError |
   crash: Effect.die(new Error("secret detail")),
   named: Effect.die(new NamedError.Unknown({ message: "Agent not found" })),
   configuration: Effect.die(new ConfigError.JsonError({ path: "/a/zodezidez.json", message: "Unexpected end" })),
+  damage: Effect.sync(() => {
+    const file = join(temporaryFolder({ "a.db": "damaged ".repeat(100) }), "a.db")
+    return new DatabaseSync(file).prepare("SELECT name, size FROM item").get() as typeof Item.Type
+  }),
   lie: Effect.succeed({ name: "lie", size: "large" } as never),
 }
 
@@ -95,6 +103,12 @@ it.each([
   expect([status, body]).toEqual([500, { name: "UnknownError", data: { message, ref } }])
   const fields = expect.objectContaining({ ref: body.data.ref, error: expect.stringContaining(detail) })
   expect(logged).toEqual([["Error", ["failed", fields]]])
+})
+
+it("a damaged database is named to its owner", async () => {
+  const [path, reason] = [Database.path(), "file is not a database"]
+  const data = { path, reason, message: `The database ${path} can't be used: ${reason}` }
+  expect(await ask({ name: "damage", size: 1 })).toEqual([500, { name: "DatabaseFileError", data }])
 })
 
 it("a broken configuration is explained to its owner", async () => {

@@ -84,6 +84,7 @@ const make = Effect.gen(function* () {
   const isProjectFile = Effect.fnUntraced(function* (path: string) {
     if (!(yield* fs.existsSafe(path))) return false
     const instance = yield* InstanceState.context
+    if ((yield* FSUtil.withoutForeign([path], instance.directory)).length === 0) return false
     if (!(yield* Effect.promise(() => leavesProject(path, instance)))) return true
     yield* Effect.logWarning("left out instructions that lie outside the project", { path })
     return false
@@ -118,14 +119,13 @@ const make = Effect.gen(function* () {
     return []
   })
 
-  const configuredFiles = (entry: string, directories: ReadonlyArray<string>) => {
+  /** In the first directory, or above it in the others. */
+  const configuredFiles = Effect.fnUntraced(function* (entry: string, directories: ReadonlyArray<string>) {
     const pattern = expandHome(entry, user.home)
-    if (isAbsolute(pattern)) return matches(basename(pattern), dirname(pattern), false)
-    return Effect.map(
-      Effect.forEach(directories, (directory) => matches(pattern, directory, true)),
-      (found) => found.flat(),
-    )
-  }
+    if (isAbsolute(pattern)) return yield* matches(basename(pattern), dirname(pattern), false)
+    const found = yield* Effect.forEach(directories, (directory) => matches(pattern, directory, true))
+    return yield* FSUtil.withoutForeign(found.flat(), directories[0]!)
+  })
 
   const systemPaths = Effect.fn("Instruction.systemPaths")(function* () {
     const { directory, worktree } = yield* InstanceState.context

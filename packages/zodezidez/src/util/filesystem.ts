@@ -5,6 +5,10 @@ import { chmod, mkdir, readFile, stat as statFile, writeFile } from "node:fs/pro
 import { dirname, isAbsolute, join, resolve as resolvePath } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { fileURLToPath } from "node:url"
+import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { makeRuntime } from "@zodezidez/core/effect/runtime"
+import * as FSUtil from "@zodezidez/core/fs-util"
+import { isForeign } from "@zodezidez/core/util/foreign"
 import * as Glob from "@zodezidez/core/util/glob"
 import { isMissing, unlessMissing } from "@zodezidez/core/util/missing"
 import { ancestors } from "@zodezidez/core/util/path"
@@ -71,30 +75,44 @@ export interface UpOptions {
   readonly targets: ReadonlyArray<string>
   readonly start: string
   readonly stop?: string | undefined
+  /** The folder that the user has opened, where the search does not begin there. */
+  readonly opened?: string | undefined
 }
 
-const existing = function* (folders: Iterable<string>, targets: ReadonlyArray<string>) {
+const runtime = makeRuntime(FSUtil.Service, LayerNode.compile(FSUtil.node))
+
+export const warnForeign = (path: string) => void runtime.runFork(() => FSUtil.warnForeign(path))
+
+/** The searches upwards leave out what lies outside the opened folder and is a stranger's. */
+const isUsable = (path: string, opened: string) => {
+  if (!isForeign(path, opened)) return true
+  warnForeign(path)
+  return false
+}
+
+const existing = function* (folders: Iterable<string>, targets: ReadonlyArray<string>, opened: string) {
   for (const folder of folders) {
     for (const target of targets) {
       const path = join(folder, target)
-      if (existsSync(path)) yield path
+      if (existsSync(path) && isUsable(path, opened)) yield path
     }
   }
 }
 
 /** The existing paths of the targets in a directory and those above it, nearest first, looked up as they are taken. */
-export const up = async function* ({ targets, start, stop }: UpOptions) {
-  yield* existing(ancestors(start, stop), targets)
+export const up = async function* ({ targets, start, stop, opened = start }: UpOptions) {
+  yield* existing(ancestors(start, stop), targets, opened)
 }
 
 export const findUp = async (
   target: string | ReadonlyArray<string>,
   start: string,
   stop?: string,
-  options: { readonly rootFirst?: boolean | undefined } = {},
+  options: { readonly rootFirst?: boolean | undefined; readonly opened?: string | undefined } = {},
 ) => {
+  const { rootFirst, opened = start } = options
   const folders = [...ancestors(start, stop)]
-  return [...existing(options.rootFirst ? folders.toReversed() : folders, [target].flat())]
+  return [...existing(rootFirst ? folders.toReversed() : folders, [target].flat(), opened)]
 }
 
 export const globUp = async (pattern: string, start: string, stop?: string) => {
@@ -103,5 +121,5 @@ export const globUp = async (pattern: string, start: string, stop?: string) => {
     // A directory that can't be searched holds nothing that could be used.
     found.push(...(await Glob.scan(pattern, { cwd, absolute: true, dot: true }).catch(() => [])))
   }
-  return found
+  return found.filter((path) => isUsable(path, start))
 }

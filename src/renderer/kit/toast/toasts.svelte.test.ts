@@ -22,6 +22,31 @@ test("the newest four stay, errors longer than the rest, and a blank one is none
   expect(messages()).toEqual([])
 })
 
+test("a message that is still shown stays longer instead of coming twice", () => {
+  const toasts = new ToastStore()
+  toasts.error("1")
+  vi.advanceTimersByTime(7000)
+  toasts.error("1")
+  toasts.info("1")
+  expect(toasts.items.map(({ kind }) => kind)).toEqual(["error", "info"])
+  vi.advanceTimersByTime(7000)
+  expect(toasts.items.map(({ kind }) => kind)).toEqual(["error"])
+  vi.advanceTimersByTime(1000)
+  expect(toasts.items).toEqual([])
+})
+
+test("what a screen says itself is no toast meanwhile", () => {
+  const toasts = new ToastStore()
+  toasts.error("1")
+  toasts.error("2")
+  const end = toasts.leaveOut("1")
+  toasts.error("1")
+  expect(toasts.items.map(({ message }) => message)).toEqual(["2"])
+  end()
+  toasts.error("1")
+  expect(toasts.items.map(({ message }) => message)).toEqual(["2", "1"])
+})
+
 test("an effect that raises a toast does not run again because of it", () => {
   const toasts = new ToastStore()
   const stop = $effect.root(() => {

@@ -16,6 +16,8 @@ export class ToastStore {
   #items = $state.raw<readonly Toast[]>([])
   // Changes start from this plain twin, so that an effect which raises a toast does not come to depend on the list.
   #latest: readonly Toast[] = []
+  #leftOut = ""
+  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
 
   get items(): readonly Toast[] {
     return this.#items
@@ -26,14 +28,33 @@ export class ToastStore {
   error = (message: string): void => this.#add("error", message)
   info = (message: string): void => this.#add("info", message)
 
-  dismiss = (id: string): void => this.#replace(this.#latest.filter((toast) => toast.id !== id))
+  dismiss = (id: string): void => {
+    this.#timers.delete(id)
+    this.#replace(this.#latest.filter((toast) => toast.id !== id))
+  }
 
+  /** For a screen that says this itself, in full view: until the returned function is called, no toast repeats it. */
+  leaveOut = (message: string) => {
+    this.#leftOut = message.trim()
+    this.#replace(this.#latest.filter((toast) => toast.message !== this.#leftOut))
+    return () => {
+      this.#leftOut = ""
+    }
+  }
+
+  /** Several requests may fail for one reason: a notice that is still there only stays longer. */
   #add(kind: ToastKind, text: string): void {
     const message = text.trim()
-    if (!message) return
-    const id = crypto.randomUUID()
-    this.#replace([...this.#latest, { id, kind, message }].slice(-MAX_TOASTS))
-    setTimeout(() => this.dismiss(id), kind === "error" ? ERROR_LIFETIME_MS : LIFETIME_MS)
+    if (!message || message === this.#leftOut) return
+    const shown = this.#latest.find((toast) => toast.kind === kind && toast.message === message)
+    const id = shown?.id ?? crypto.randomUUID()
+    if (!shown) this.#replace([...this.#latest, { id, kind, message }].slice(-MAX_TOASTS))
+    clearTimeout(this.#timers.get(id))
+    const lifetime = kind === "error" ? ERROR_LIFETIME_MS : LIFETIME_MS
+    this.#timers.set(
+      id,
+      setTimeout(() => this.dismiss(id), lifetime),
+    )
   }
 
   #replace(items: readonly Toast[]): void {

@@ -8,7 +8,7 @@ import {
   workspaceKey,
 } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../desktop-api.ts"
-import type { ErrorReporter } from "../errors.ts"
+import { type ErrorReporter, errorMessage } from "../errors.ts"
 import { applyProjectLists, type Pinnable, withKey, withoutKey, withoutWorkspace } from "../key-list.ts"
 import type { IsCurrent } from "../latest.ts"
 import { hiddenProjectKeys, pinnedChatKeys, pinnedProjectKeys } from "../stored-keys.ts"
@@ -27,6 +27,8 @@ interface OverviewOptions {
 export class Overview {
   /** The first load has ended, well or not. */
   loaded = $state(false)
+  /** Why the last load failed. */
+  error = $state("")
   #chats = $state.raw<ChatInfo[]>([])
   #projects = $state.raw<ChatProject[]>([])
   readonly chats: ListedChat[] = $derived.by(() => {
@@ -116,12 +118,14 @@ export class Overview {
     const { alive, report, onLoaded, onFailed } = this.#options
     const overview = await desktopApi.getChatOverview().catch((error) => {
       if (!alive()) return
+      this.error = errorMessage(error)
       if (!this.#failureReported) report(error)
       this.#failureReported = true
       onFailed()
     })
     if (!overview || !alive()) return false
     this.#failureReported = false
+    this.error = ""
     this.#chats = overview.chats
     this.#setProjects(overview.projects)
     onLoaded()

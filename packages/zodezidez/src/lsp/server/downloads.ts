@@ -3,6 +3,7 @@ import { readdir, rename, rm, symlink } from "node:fs/promises"
 import { join } from "node:path"
 import { Path } from "@zodezidez/core/global"
 import * as Module from "@zodezidez/core/util/module"
+import * as Filesystem from "../../util/filesystem.ts"
 import * as Process from "../../util/process.ts"
 import * as Assets from "./assets.ts"
 import { fetchArchive, fetchRecord } from "./download.ts"
@@ -185,7 +186,7 @@ const eslintServer = built(
 )
 
 export const eslint: LSPServer["spawn"] = async (root, context, flags) => {
-  if (!Module.resolve("eslint", context.directory)) return undefined
+  if (!Module.resolve("eslint", context.directory, Filesystem.warnForeign)) return undefined
   const script = await eslintServer({ root, context, flags })
   return script ? start(() => "node", [script, "--stdio"])(root, context, flags) : undefined
 }

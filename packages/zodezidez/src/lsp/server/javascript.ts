@@ -1,5 +1,4 @@
 // The servers that belong to a project's own packages: TypeScript, its linters and what builds on it.
-import { existsSync } from "node:fs"
 import { dirname, join } from "node:path"
 import * as Npm from "@zodezidez/core/npm"
 import * as Module from "@zodezidez/core/util/module"
@@ -8,11 +7,13 @@ import * as Filesystem from "../../util/filesystem.ts"
 import { probe } from "../../util/probe.ts"
 import { type Finder, firstOf, fromNpm, type LSPServer, onPath, start } from "./entry.ts"
 
-const tsserver = (directory: string) => Module.resolve("typescript/lib/tsserver.js", directory)
+const resolve = (specifier: string, directory: string) => Module.resolve(specifier, directory, Filesystem.warnForeign)
+
+const tsserver = (directory: string) => resolve("typescript/lib/tsserver.js", directory)
 
 /** From version 7 on, the compiler is the server. */
 const compiler: Finder = async ({ context }) => {
-  const path = Module.resolve("typescript/package.json", context.directory)
+  const path = resolve("typescript/package.json", context.directory)
   const manifest = path && (await Filesystem.readJson(path))
   if (!path || !Predicate.isObject(manifest) || !Predicate.isObject(manifest.bin)) return undefined
   const { tsc } = manifest.bin
@@ -39,14 +40,14 @@ export const astro: LSPServer["spawn"] = async (root, context, flags) => {
 
 const script = (name: string) => join("node_modules", ".bin", name)
 
-const biomeOfRoot: Finder = ({ root }) => {
-  const path = join(root, script("biome"))
-  return existsSync(path) ? path : undefined
+const biomeOfRoot: Finder = async ({ root, context }) => {
+  const [path] = await Filesystem.findUp(script("biome"), root, root, { opened: context.directory })
+  return path
 }
 
 const biomeOfCache: Finder = ({ root }) =>
   // The package has no module of its own to resolve.
-  Module.resolve("@biomejs/biome/package.json", root) ? Npm.which("@biomejs/biome") : undefined
+  resolve("@biomejs/biome/package.json", root) ? Npm.which("@biomejs/biome") : undefined
 
 export const biome = start(firstOf(biomeOfRoot, onPath("biome"), biomeOfCache), ["lsp-proxy", "--stdio"])
 
@@ -54,7 +55,7 @@ const ofProject =
   (name: string): Finder =>
   async ({ root, context }) => {
     const file = process.platform === "win32" ? `${name}.cmd` : name
-    const [nearest] = await Filesystem.findUp(script(file), root, context.worktree)
+    const [nearest] = await Filesystem.findUp(script(file), root, context.worktree, { opened: context.directory })
     return nearest
   }
 

@@ -1,6 +1,5 @@
 // The roots of those languages whose projects nest: the server works on the outermost project that the file is part of.
-import { dirname, join, relative } from "node:path"
-import { ancestors } from "@zodezidez/core/util/path"
+import { dirname, relative } from "node:path"
 import * as Filesystem from "../../util/filesystem.ts"
 import { firstRoot, NearestRoot, type Root, StrictNearestRoot } from "./root.ts"
 
@@ -13,10 +12,11 @@ const crateRoot = NearestRoot(["Cargo.toml", "Cargo.lock"])
 /** The workspace that the crate belongs to, which may begin above the instance's directory. */
 export const rustRoot: Root = async (file, context) => {
   const crate = (await crateRoot(file, context))!
-  for (const folder of ancestors(crate)) {
+  for await (const manifest of Filesystem.up({ targets: ["Cargo.toml"], start: crate, opened: context.directory })) {
+    const folder = dirname(manifest)
     const isOutside = folder !== crate && (!folder.startsWith(context.worktree) || dirname(folder) === folder)
     if (isOutside) break
-    if ((await readText(join(folder, "Cargo.toml"))).includes("[workspace]")) return folder
+    if ((await readText(manifest)).includes("[workspace]")) return folder
   }
   return crate
 }
@@ -55,7 +55,8 @@ export const isModuleOf = (pom: string, path: string) => {
 
 const mavenRoot: Root = async (file, { directory }) => {
   let root: string | undefined
-  for await (const pom of Filesystem.up({ targets: ["pom.xml"], start: dirname(file), stop: directory })) {
+  const search = { targets: ["pom.xml"], start: dirname(file), stop: directory, opened: directory }
+  for await (const pom of Filesystem.up(search)) {
     const folder = dirname(pom)
     if (root !== undefined && !isModuleOf(await readText(pom), relative(folder, root))) break
     root = folder

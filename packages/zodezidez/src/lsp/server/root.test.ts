@@ -1,3 +1,4 @@
+import { chownSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
 import type { InstanceContext } from "../../effect/instance-context.ts"
@@ -66,4 +67,13 @@ it("reads modules as Maven does", () => {
     false,
     false,
   ])
+})
+
+it.runIf(process.getuid?.() === 0)("passes over a workspace that another user has put above the project", async () => {
+  const worktree = folder({ "Cargo.toml": "[workspace]", "p/Cargo.toml": "[package]" })
+  const find = () =>
+    rustRoot(join(worktree, "p/src/f.rs"), { directory: join(worktree, "p"), worktree } as InstanceContext)
+  expect(await find()).toBe(worktree)
+  chownSync(join(worktree, "Cargo.toml"), 65534, 65534)
+  expect(await find()).toBe(join(worktree, "p"))
 })

@@ -8,7 +8,8 @@ import * as Filesystem from "../../util/filesystem.ts"
 export type Root = (file: string, context: InstanceContext) => Promise<string | undefined>
 
 const nearest = async (markers: ReadonlyArray<string>, file: string, { directory }: InstanceContext) => {
-  for await (const marker of Filesystem.up({ targets: markers, start: dirname(file), stop: directory })) {
+  const search = { targets: markers, start: dirname(file), stop: directory, opened: directory }
+  for await (const marker of Filesystem.up(search)) {
     return dirname(marker)
   }
   return undefined

@@ -1,6 +1,8 @@
 // Turns a failure that nobody expected into an answer that gives away no more than a reference to the log. Expected ones
 // are answered as their route declares them.
 
+import * as Database from "@zodezidez/core/database"
+import { DatabaseFileError, isDamage } from "@zodezidez/core/database/file-error"
 import { NamedError } from "@zodezidez/core/util/error"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { logUnexpected } from "@zodezidez/server/unexpected"
@@ -31,6 +33,11 @@ const describe = (defect: unknown) =>
 const answer = Effect.fnUntraced(function* (defect: unknown, cause: Cause.Cause<unknown>) {
   if (defect instanceof NamedError && isConfigurationError(defect)) {
     return HttpServerResponse.jsonUnsafe(defect.toObject(), { status: 400 })
+  }
+  if (isDamage(defect)) {
+    const { name, data, message } = new DatabaseFileError(Database.path(), defect)
+    yield* Effect.logError(message)
+    return HttpServerResponse.jsonUnsafe({ name, data }, { status: 500 })
   }
   const fields = yield* logUnexpected("failed", { error: describe(defect), cause: Cause.pretty(cause) })
   return HttpServerResponse.jsonUnsafe(new NamedError.Unknown(fields).toObject(), { status: 500 })

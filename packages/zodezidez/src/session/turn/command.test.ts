@@ -1,8 +1,10 @@
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { afterEach, beforeEach, expect } from "vitest"
+import { InstanceRef } from "../../effect/instance-ref.ts"
 import { type Client, chat, isStep, type Options, told } from "../../testing/chat.ts"
 import * as ModelServer from "../../testing/model-server.ts"
+import { instance } from "../../testing/session.ts"
 import * as SessionPrompt from "../prompt.ts"
 
 let models: ModelServer.ModelServer
@@ -38,6 +40,17 @@ it.live("a command sends its template, filled in, with what it names", () =>
         const executed = { name: "fix", arguments: "'the typo'", messageID: answer.info.id }
         expect(client.heard("command.executed")).toMatchObject([executed])
       }),
+  ),
+)
+
+it.live("outside version control, a command finds its files in the opened folder", () =>
+  chat(models, withCommands({ read: { template: "Read @a.txt" } }, { "a.txt": "Hello" }), (client) =>
+    Effect.gen(function* () {
+      models.reply([{ text: "Read." }], { matches: isStep })
+      yield* run(client, "read")
+      const [prompt] = yield* client.messages
+      expect(told(prompt!)).toContainEqual(expect.stringContaining("1: Hello"))
+    }).pipe(Effect.provideService(InstanceRef, instance(client.directory, { worktree: "/" }))),
   ),
 )
 

@@ -7,6 +7,7 @@ import { expandHome } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import * as Agent from "../../agent/agent.ts"
 import * as ConfigMarkdown from "../../config/markdown.ts"
+import { projectFolder } from "../../effect/instance-context.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import type { PartInput } from "../prompt-input.ts"
 
@@ -17,8 +18,7 @@ export const make = Effect.gen(function* () {
 
   /** A file goes before an agent of the same name. */
   const look = Effect.fnUntraced(function* (name: string): Effect.fn.Return<PartInput | undefined> {
-    const { worktree } = yield* InstanceState.context
-    const path = resolve(worktree, expandHome(name, home))
+    const path = resolve(projectFolder(yield* InstanceState.context), expandHome(name, home))
     const info = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
     if (info) {
       const mime = info.type === "Directory" ? "application/x-directory" : "text/plain"

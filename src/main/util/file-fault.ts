@@ -1,0 +1,35 @@
+// What the user is told when one of his files can't be read: a sentence that names the file and the fault. The agent
+// server's own text for it may quote the whole file, or name none.
+import { isPlainObject } from "@zodezidez/core/util/merge"
+
+/** The host also reads settings itself, and one fault must not have two texts. */
+export const unreadableSettings = (path: string) => `Файл настроек должен быть корректным JSONC-объектом: ${path}`
+
+const quoted = (keys: readonly unknown[]) => keys.map((key) => `«${key}»`).join(", ")
+
+/** Nothing for a fault that lies in no single setting. */
+function invalidSetting(issue: unknown) {
+  const { keys, path } = isPlainObject(issue) ? issue : {}
+  if (Array.isArray(keys) && keys.length > 0) {
+    return `${keys.length > 1 ? "неизвестные ключи" : "неизвестный ключ"} ${quoted(keys)}`
+  }
+  return Array.isArray(path) && path.length > 0 ? `недопустимое значение ключа ${quoted([path.join(".")])}` : undefined
+}
+
+function invalidSettings({ path, issues, message }: Record<string, unknown>) {
+  const invalid = Array.isArray(issues) ? issues.flatMap((issue) => invalidSetting(issue) ?? []) : []
+  const faults = invalid.length > 0 ? [...new Set(invalid)].join("; ") : message
+  return faults ? `Не удалось прочитать настройки ${path}: ${faults}` : unreadableSettings(String(path))
+}
+
+const descriptions: Record<string, (data: Record<string, unknown>) => string> = {
+  ConfigJsonError: ({ path }) => unreadableSettings(String(path)),
+  ConfigInvalidError: invalidSettings,
+  DatabaseFileError: ({ path, reason }) => `Не удалось прочитать базу данных ${path}: ${reason}`,
+}
+
+/** Nothing for any other error. */
+export const describeFileFault = (name: unknown, data: unknown): string | undefined =>
+  typeof name === "string" && Object.hasOwn(descriptions, name) && isPlainObject(data)
+    ? descriptions[name]!(data)
+    : undefined

@@ -65,13 +65,10 @@ export const make = Effect.gen(function* () {
 
   const read = (path: string) => FSUtil.unlessMissing(readRegular(fs, path))
 
-  /** The caller hears of the failed write; that a file which was never made can't be removed adds nothing. */
-  const discard = (path: string) => Effect.ignore(fs.remove(path))
-
   /** Tells whether the file existed. */
   const replace = (path: string, content: Content, before: Uint8Array | undefined) =>
     fs.writeWithDirs(path, content).pipe(
-      Effect.tapError(() => (before ? restoreFile(fs, path, before) : discard(path))),
+      Effect.tapError(() => restoreFile(fs, path, before)),
       Effect.as(before !== undefined),
     )
 
@@ -115,7 +112,7 @@ export const make = Effect.gen(function* () {
           (error) => error._tag === "PlatformError" && FSUtil.hasReason(error, "NotFound"),
           () => Effect.andThen(fs.ensureDir(dirname(path)), write),
         ),
-        Effect.tapErrorTag("PlatformError", () => discard(path)),
+        Effect.tapErrorTag("PlatformError", () => restoreFile(fs, path, undefined)),
         Effect.as(false),
       )
       // Without free descriptors the write fails in another way than "exists", and the user's file would be discarded.

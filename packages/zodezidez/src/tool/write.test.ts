@@ -4,6 +4,7 @@ import { dirname, join } from "node:path"
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "@zodezidez/core/testing/small-disk"
 import { Effect, Layer } from "effect"
 import { describe, expect } from "vitest"
 import * as Config from "../config/config.ts"
@@ -52,6 +53,12 @@ describe("a file is written", () => {
       expect(read("a")).toBe("theirs")
     })
   })
+})
+
+it.skipIf(!hasSmallDisk)(`on a full disk nothing changes, and the model reads why (${NO_SMALL_DISK})`, () => {
+  const program = join(import.meta.dirname, "../testing/full-disk-write.ts")
+  const noSpace = expect.stringContaining("ENOSPC: no space left on device")
+  expect(runOnSmallDisk(program)).toEqual({ messages: [noSpace, noSpace, noSpace], old: "old", isNewThere: false })
 })
 
 it("errors are reported for the written file and for five others", () => {

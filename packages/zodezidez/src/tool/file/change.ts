@@ -77,9 +77,7 @@ export const make = Effect.gen(function* () {
   /** Writes a text and formats it. Gives the text as it then is. */
   const write = Effect.fnUntraced(function* (path: string, { text, bom }: Bom.Marked, mode?: number) {
     const before = yield* read(path)
-    yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () =>
-      before ? restoreFile(fs, path, before) : Effect.void,
-    )
+    yield* Effect.tapError(fs.writeWithDirs(path, Bom.join(text, bom), mode), () => restoreFile(fs, path, before))
     const written = (yield* format.file(path)) ? yield* Bom.syncFile(fs, path, bom) : text
     yield* events.publish(Edited, { file: path })
     return written

@@ -38,6 +38,7 @@ test.each([
   ["Alt+ArrowLeft", "", "linux", true],
   ["Alt+f", "KeyF", "linux", true],
   ["F5", "", "linux", true],
+  ["Ctrl+0", "Digit0", "linux", false],
   ["Ctrl+м", "KeyV", "linux", false],
   ["Ctrl+Shift+Z", "KeyZ", "linux", false],
   ["Ctrl+Backspace", "Backspace", "linux", false],

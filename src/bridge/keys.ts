@@ -26,7 +26,8 @@ export const isDevToolsShortcut = (press: KeyPress, platform: string) =>
   press.key === "F12" || (hasModifier(press, platform) && press.shiftKey && letterOf(press) === "i")
 
 const BROWSER_KEYS = /^(F[135679]|F1[012]|Browser\w+)$/
-const BROWSER_CODES_WITH_MODIFIER = /^(Digit\d|Equal|Minus|Numpad(Add|Subtract|0)|Tab|PageUp|PageDown|F4)$/
+// Without the zero: it takes back a zoom, however the window has come by it.
+const BROWSER_CODES_WITH_MODIFIER = /^(Digit[1-9]|Equal|Minus|Numpad(Add|Subtract)|Tab|PageUp|PageDown|F4)$/
 
 /** True for the keys that would reload, print, zoom, open a tab or leave the page; never for those that edit text. */
 export function isBrowserShortcut(press: KeyPress, platform: string): boolean {

@@ -113,6 +113,14 @@ describe("without a display", () => {
     await late.getByRole("dialog", { name: "Нет связи с Zodez Idez" }).waitFor()
   })
 
+  test("a profile folder that can't be written ends the start with one sentence that names it", async () => {
+    const folder = join(app.home, "file", "profile")
+    writeFileSync(join(app.home, "file"), "")
+    const host = app.machine.startHost({ RADAD_TEST_PROFILE_DIR: folder })
+    expect(await host.exited).toBe(1)
+    expect(host.output()).toBe(`Zodez Idez can't write to its profile folder ${folder}: not a directory\n`)
+  })
+
   test("a second start prints a new address, and the next run keeps the port", async () => {
     const second = app.machine.startHost()
     const [address] = await second.printed(/http:\S+(?=\n)/)

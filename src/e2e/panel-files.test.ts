@@ -7,7 +7,7 @@ import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { filesTabOf } from "./testing/files-tab.ts"
 import { openPanel, type Panel } from "./testing/panel.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
-import { addProject } from "./testing/window.ts"
+import { addProject, sidebarOf } from "./testing/window.ts"
 
 const WINDOWS_1251 = Buffer.from([0xcf, 0xf0, 0xe8, 0xe2, 0xe5, 0xf2])
 const LINES = Array.from({ length: 200 }, (_, index) => `строка ${index + 1}`).join("\n")
@@ -276,4 +276,28 @@ test("another project takes the tab only once its edits are given up", async () 
   await files.row("other.txt").waitFor()
   await panel.view.getByText("Выберите файл справа").waitFor()
   expect(onDisk("README.MDX")).toBe(FILES["README.MDX"])
+})
+
+test("every way out asks before it drops an edit, and the window's own button then closes the app", async () => {
+  const { page, host } = it.app
+  await files.open("other.txt")
+  await files.append("!")
+  const question = page.waitForEvent("dialog")
+  // As the window manager does it.
+  void page.close({ runBeforeUnload: true })
+  await (await question).dismiss()
+
+  await sidebarOf(it.app)
+    .getByRole("button", { name: /Свой сервер моделей/ })
+    .click()
+  await chat.button("Выйти").click()
+  await answer("Отменить изменения?", "Отмена")
+  const close = () => chat.button("Закрыть").click()
+  await close()
+  await answer("Отменить изменения?", "Отмена")
+  expect(await files.text()).toBe("!")
+
+  await close()
+  await chat.button("Отменить изменения").click()
+  expect(await host.exited).toBe(0)
 })

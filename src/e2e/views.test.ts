@@ -83,6 +83,28 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
     await expect.poll(() => palette.jsonValue()).toEqual([true])
   })
 
+  test("cancels the wheel with Ctrl, which would zoom the whole app, over the site and beside it", async () => {
+    const { page } = app
+    await open({ url: `${site.url}/wheel` })
+    await titled("/wheel")
+    const { x, y, width } = (await page.locator("controlledframe").boundingBox())!
+    await page.keyboard.down("Control")
+    for (const [document, left] of [
+      [await app.view(/wheel$/), x + 50],
+      [page, x + width + 50],
+    ] as const) {
+      const cancelled = await document.evaluateHandle(() => {
+        const turns: boolean[] = []
+        window.addEventListener("wheel", (event) => setTimeout(() => turns.push(event.defaultPrevented)))
+        return turns
+      })
+      await page.mouse.move(left, y + 50)
+      await page.mouse.wheel(0, 100)
+      await expect.poll(() => cancelled.jsonValue()).toEqual([true])
+    }
+    await page.keyboard.up("Control")
+  })
+
   test("keeps a history without the blank page, finds text and zooms", async () => {
     await open({ url: `${site.url}/one` })
     await titled("/one")

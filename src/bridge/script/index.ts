@@ -11,7 +11,7 @@ import type { ShellInfo } from "../shell-wire.ts"
 import { askPath, download, showDisconnected } from "./dialogs.ts"
 import { installTextEditingContextMenu } from "./edit-menu.ts"
 import { clearPartition } from "./frame.ts"
-import { cancelBrowserShortcuts, catchPaletteShortcut, catchShortcut } from "./key-guard.ts"
+import { cancelBrowserShortcuts, cancelWheelZoom, catchPaletteShortcut, catchShortcut } from "./key-guard.ts"
 import { guardNavigation } from "./navigation-guard.ts"
 import { showNotification } from "./notifications.ts"
 import { connect, type Host, keepTicket } from "./socket.ts"
@@ -41,6 +41,7 @@ function start() {
         // A tab stays the browser's: its keys and its menu are the user's to keep.
         if (first.mode === "tab") return
         cancelBrowserShortcuts()
+        cancelWheelZoom()
         installTextEditingContextMenu()
         if (first.developerTools) catchShortcut(isDevToolsShortcut, () => host.notify("devToolsShortcut"))
       },

@@ -4,7 +4,7 @@
  */
 
 import { createEmitter } from "../emitter.ts"
-import { cancelBrowserShortcuts, catchPaletteShortcut } from "../script/key-guard.ts"
+import { cancelBrowserShortcuts, cancelWheelZoom, catchPaletteShortcut } from "../script/key-guard.ts"
 import { VIEW_DELIVER_GLOBAL, VIEW_REPORT_GLOBAL, type ViewReport } from "../shell-wire.ts"
 
 export interface ViewChannel {
@@ -42,6 +42,7 @@ export function connectView(): ViewChannel {
   Reflect.set(globalThis, VIEW_DELIVER_GLOBAL, (name: string, args: unknown[]) => messages.emit(name, ...args))
   catchPaletteShortcut(() => report({ type: "palette-shortcut" }))
   cancelBrowserShortcuts()
+  cancelWheelZoom()
   if (window === window.top) document.addEventListener("DOMContentLoaded", watchHead, { once: true })
   return { send: (name, ...args) => report({ type: "message", name, args }), on: messages.on }
 }

@@ -14,7 +14,7 @@ import { type InboxNeeds, InboxPollingService } from "./inbox.ts"
 import type { Authorization } from "./loopback-authorization.ts"
 import { getVeltoModels, type ModelLimit, modelLimitsOf } from "./models.ts"
 import { getVeltoProfileForToken } from "./profile.ts"
-import type { AccountService } from "./request.ts"
+import { type AccountService, isExplained } from "./request.ts"
 import { createSignIn } from "./sign-in.ts"
 import { createTranscriber } from "./speech.ts"
 import { type Companion, createTokenStore } from "./token-store.ts"
@@ -104,14 +104,17 @@ export const createAccount = (needs: AccountNeeds): Account => {
 
   const readAuthStatus = async (): Promise<AuthStatus> => {
     const token = await store.get()
-    if (!token) return { authenticated: false, ...(signIn.latestError() && { error: signIn.latestError() }) }
+    if (!token) {
+      const error = signIn.latestError() || (await store.problem())
+      return { authenticated: false, ...(error && { error }) }
+    }
     let status: AuthStatus
     try {
       status = { authenticated: true, profile: await getVeltoProfileForToken(service, token) }
     } catch (error) {
       if (isUnauthorized(error) && (await rejectToken(token))) return { authenticated: false, error: error.message }
       // An account service that can't be reached does not sign the user out.
-      status = { authenticated: true }
+      status = { authenticated: true, ...(isExplained(error) && { error: error.message }) }
     }
     // After a sign-in or sign-out meanwhile, this is the status of an account that has gone.
     return token === (await store.get()) ? status : readAuthStatus()

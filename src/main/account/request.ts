@@ -1,6 +1,8 @@
 // One request to the account service: a time limit that covers the body, and further attempts where they are asked for.
 import { setTimeout as sleep } from "node:timers/promises"
+import * as z from "zod"
 import { HttpError } from "../util/http-error.ts"
+import { jsonOrNothing } from "../util/json.ts"
 
 const AUTH_REQUEST_TIMEOUT_MS = 15_000
 const AUTH_REQUEST_ATTEMPTS = 3
@@ -70,9 +72,20 @@ export const explainConnection = (message: string) => (error: unknown) => {
   throw error instanceof ConnectionError ? new Error(message, { cause: error }) : error
 }
 
-/** The JSON of a successful answer. Any other status fails with "<failure> (<status>)". */
-export const successBody = ({ ok, status, body }: Answer, failure: string): unknown => {
-  if (!ok) throw new HttpError(`${failure} (${status})`, status)
+const Refusal = z.object({ error: z.object({ message: z.string().trim().min(1) }) })
+
+/** What the service itself says of its refusal. */
+export const reasonGiven = ({ body }: Answer) => Refusal.safeParse(jsonOrNothing(body)).data?.error.message
+
+/** Under this status the service tells the user in plain words what has failed behind it. */
+const EXPLAINED = 424
+export const isExplained = (error: unknown): error is HttpError =>
+  error instanceof HttpError && error.status === EXPLAINED
+
+/** The JSON of a successful answer. Any other status fails, with the service's explanation or "<failure> (<status>)". */
+export const successBody = (answer: Answer, failure: string): unknown => {
+  const { ok, status, body } = answer
+  if (!ok) throw new HttpError((status === EXPLAINED && reasonGiven(answer)) || `${failure} (${status})`, status)
   return JSON.parse(body)
 }
 

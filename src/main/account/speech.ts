@@ -2,32 +2,28 @@
 import * as z from "zod"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
-import { type AccountService, bearer, requestAuthentication } from "./request.ts"
+import { type AccountService, bearer, reasonGiven, requestAuthentication } from "./request.ts"
 
 export const MAX_AUDIO_BYTES = 20 * 1024 * 1024
 const TRANSCRIPTION_TIMEOUT_MS = 90_000
 const FAILURE = "Не удалось распознать голос"
 
-const words = z.string().trim().min(1)
-const Transcript = z.object({ text: words })
-const Refusal = z.object({ error: z.object({ message: words }) })
-
-const transcriptionErrorMessage = (body: unknown) => {
-  const message = Refusal.safeParse(body).data?.error.message
-  return message ? `${FAILURE}: ${message}` : FAILURE
-}
+const Transcript = z.object({ text: z.string().trim().min(1) })
 
 const requestTranscription = async ({ api }: AccountService, token: string, audio: Uint8Array) => {
   if (!token) throw new Error("Необходимо войти в Velto для голосового ввода")
   const form = new FormData()
   form.set("file", new File([new Uint8Array(audio)], "speech.wav", { type: "audio/wav" }))
-  const { ok, status, body } = await requestAuthentication(
+  const answer = await requestAuthentication(
     `${api}/transcribe`,
     { method: "POST", headers: bearer(token), body: form },
     { timeoutMs: TRANSCRIPTION_TIMEOUT_MS },
   )
-  if (!ok) throw new HttpError(transcriptionErrorMessage(jsonOrNothing(body)), status)
-  const { data } = Transcript.safeParse(jsonOrNothing(body))
+  if (!answer.ok) {
+    const reason = reasonGiven(answer)
+    throw new HttpError(reason ? `${FAILURE}: ${reason}` : FAILURE, answer.status)
+  }
+  const { data } = Transcript.safeParse(jsonOrNothing(answer.body))
   if (!data) throw new HttpError(FAILURE, 503)
   return data.text
 }

@@ -1,8 +1,10 @@
 // The account token and the last usage report, which belongs to it, under the shell's secret encryption. All work on
 // them takes turns, so that "only if this is still the token" cannot be overtaken by a sign-in or a sign-out.
+import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { ShellSecrets } from "../shell/contract.ts"
+import { unreadableSignIn } from "../util/unreadable-sign-in.ts"
 
 const SECURE_STORE_FILE = "velto-secure-store"
 const USAGE_CACHE_FILE = "velto-usage-daily-cache"
@@ -21,7 +23,7 @@ export const createTokenStore = (secrets: ShellSecrets, userData: string, compan
   const queue = createKeyedQueue()
   const inTurn = <T>(task: () => Promise<T>) => queue(secureStorePath, task)
 
-  // A file that can't be read counts as none: the user is asked to sign in.
+  // A file that can't be read counts as none: the user is asked to sign in, and told why by `problem`.
   const read = async (path: string) => (await secrets.read(path).catch(() => undefined)) ?? ""
 
   const remove = async () => {
@@ -34,6 +36,13 @@ export const createTokenStore = (secrets: ShellSecrets, userData: string, compan
   return {
     /** Empty when there is none. */
     get: () => inTurn(() => read(secureStorePath)),
+
+    /** Why there is none although one is stored, or empty. */
+    problem: () =>
+      inTurn(async () => {
+        const isUnreadable = !(await read(secureStorePath)) && existsSync(secureStorePath)
+        return isUnreadable ? unreadableSignIn(secureStorePath) : ""
+      }),
 
     /** Leaves no token behind when the sign-in has `ended` before the write is done. */
     save: (token: string, ended: AbortSignal) =>

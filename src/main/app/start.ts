@@ -1,7 +1,8 @@
 /** The host's start-up, in order: profile, single instance, log, then the window and the services side by side. */
 
-import { mkdirSync } from "node:fs"
+import { accessSync, constants, mkdirSync } from "node:fs"
 import { setImmediate as nextTurn } from "node:timers/promises"
+import { getSystemErrorMessage } from "node:util"
 import { initializeCrashReporter } from "../diagnostics/crash-reporter.ts"
 import { createDiagnostics, echoProblems } from "../diagnostics/log.ts"
 import type { Shell } from "../shell/contract.ts"
@@ -20,8 +21,7 @@ export async function startApp() {
   const identity = identifyApp(files.root)
   // An installed app gives the bridge to its own page only, whatever a developer's environment names.
   if (identity.isPackaged) delete process.env.RADAD_RENDERER_URL
-  mkdirSync(identity.paths.userData, { recursive: true, mode: 0o700 })
-  initializeCrashReporter(identity.paths.userData)
+  if (!openProfile(identity.paths.userData)) return
 
   const shell = createShell({ ...identity, files })
   const { app, window } = shell
@@ -43,6 +43,21 @@ export async function startApp() {
     .then(({ servePages }) => servePages(shell, diagnostics))
   const [services] = await Promise.all([serving, window.open(serving)])
   if (window.isOpen) services.start()
+}
+
+/** Nothing works without a folder to write to, so the start ends here, with a sentence in place of a stack trace. */
+function openProfile(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.W_OK | constants.X_OK)
+    initializeCrashReporter(folder)
+    return true
+  } catch (error) {
+    const { errno = 0 } = error as NodeJS.ErrnoException
+    console.error(`Zodez Idez can't write to its profile folder ${folder}: ${getSystemErrorMessage(errno)}`)
+    process.exitCode = 1
+    return false
+  }
 }
 
 function quitOnSignals({ app }: Shell) {

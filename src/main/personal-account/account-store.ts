@@ -4,6 +4,7 @@ import { existsSync } from "node:fs"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { ShellSecrets } from "../shell/contract.ts"
 import { HttpError } from "../util/http-error.ts"
+import { unreadableSignIn } from "../util/unreadable-sign-in.ts"
 import type { Endpoint } from "./endpoint.ts"
 import { discoverModels, type Limits, type Model } from "./model-list.ts"
 
@@ -54,8 +55,8 @@ export const createAccountStore = (secrets: ShellSecrets, file: string) => {
       const account: PersonalAccount = JSON.parse(text)
       return { account, models: refreshModels(account) }
     }
-    // Never 401: the key store may be locked just now, and the next request reads again.
-    if (existsSync(file)) throw new HttpError("Не удалось прочитать сохранённые данные входа.", 503)
+    // Never 401, which would delete the file: the key store may only be locked. Nor a 5xx, which is tried again.
+    if (existsSync(file)) throw new HttpError(unreadableSignIn(file), 424)
     return { models: Promise.resolve([]) }
   }
 

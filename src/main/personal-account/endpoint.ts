@@ -3,15 +3,17 @@ import { STATUS_CODES } from "node:http"
 import { setTimeout as sleep } from "node:timers/promises"
 import { fetch } from "@zodezidez/core/util/fetch"
 import { isPlainObject } from "@zodezidez/core/util/merge"
-import { withoutTransientWords } from "@zodezidez/core/util/transient-text"
+import { ownRefusal } from "@zodezidez/core/util/refusal"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
-import { readBody, SMALL_BODY_BYTES } from "./http.ts"
+import { readBody } from "./http.ts"
 
 const ATTEMPTS = 3
 const RETRY_DELAY_MS = 500
 /** A shorter key is a placeholder such as "none", which may well be a word of an error's text. */
 const SHORTEST_SECRET = 8
+/** Some servers quote what they refuse: all the model's earlier thoughts, for instance. */
+const MAX_REFUSAL_BYTES = 4 * 1024 * 1024
 
 export const UNREACHABLE = "Сервер моделей не отвечает. Проверьте, что он запущен."
 export const REDIRECTED = "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."
@@ -48,7 +50,7 @@ export const callPatiently = async (endpoint: Endpoint, path: string, call: Call
     try {
       return await callEndpoint(endpoint, path, call)
     } catch {
-      // The cause stays out of the answer: its words would make the agent server try again without end.
+      // The cause is one of the system's codes, which would tell the user no more.
       if (attempt === ATTEMPTS) throw new HttpError(UNREACHABLE, 424)
     }
     await sleep(RETRY_DELAY_MS * attempt, undefined, { signal: call.signal })
@@ -58,16 +60,17 @@ export const callPatiently = async (endpoint: Endpoint, path: string, call: Call
 /** The body of an error answer, without the key, which some servers quote. */
 export const readRefusal = async ({ key }: Endpoint, answer: Response) => {
   // The status tells enough when the body breaks off.
-  const text = await readBody(answer.body, SMALL_BODY_BYTES).then(String, () => "")
+  const text = await readBody(answer.body, MAX_REFUSAL_BYTES).then(String, () => "")
   return key.length >= SHORTEST_SECRET ? text.replaceAll(key, "***") : text
 }
 
 /** The endpoint's own words for a failure, in any of the usual forms; empty when it has none. */
 export const refusalMessage = (status: number, body: string) => {
-  const json = jsonOrNothing(body)
+  const own = ownRefusal(body)
+  const json = jsonOrNothing(own)
   const told = isPlainObject(json)
     ? [isPlainObject(json.error) ? json.error.message : json.error, json.message, json.detail]
-    : [json === undefined && !body.trimStart().startsWith("<") ? body : undefined]
+    : [json === undefined && !own.trimStart().startsWith("<") ? own : undefined]
   const message = told.find((text) => typeof text === "string")?.trim() ?? ""
   return message === STATUS_CODES[status] ? "" : message
 }
@@ -75,13 +78,10 @@ export const refusalMessage = (status: number, body: string) => {
 /** Above 501 a server is loading its model, is overloaded, or stands behind a proxy that has lost it. */
 export const isBusy = (status: number) => status > 501
 
-/** The endpoint's words, less those that would make the agent server try again. */
-const finalFailure = (status: number, message: string) => {
-  const ours = isBusy(status) ? "Сервер моделей сейчас недоступен." : "Сервер моделей не смог выполнить запрос."
-  const theirs = withoutTransientWords(message)
-  if (message && theirs === message) return message
-  return /\p{L}/u.test(theirs) ? `${ours} ${theirs}` : ours
-}
+const finalFailure = (status: number, message: string) =>
+  isBusy(status)
+    ? `Сервер моделей сейчас недоступен. ${message}`.trim()
+    : message || "Сервер моделей не смог выполнить запрос."
 
 /**
  * Our answer in place of the endpoint's, for the statuses that would mislead: 401 signs the user out, 402 offers to top

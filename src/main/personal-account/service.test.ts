@@ -142,7 +142,36 @@ describe("the stored account", () => {
     expect(await ids(await startAccountHost({}, first.disk))).toEqual(["new"])
   })
 
-  it("gives 503, not 401, while its file can't be decrypted", async () => {
+  it("takes from the list what a model reads and holds, and offers first the one that answered last", async () => {
+    const host = await signedIn({ context: "64000" })
+    const text = { architecture: { input_modalities: ["text"] } }
+    host.endpoint.settings.models = [
+      { id: "silent", meta: { n_ctx_train: 1_000_000 }, architecture: { input_modalities: [] } },
+      { id: "local", meta: { n_ctx: 40_960, n_ctx_train: 262_144 }, ...text },
+      { id: "hosted", max_context_length: 131_072 },
+    ]
+    const next = await startAccountHost({}, host.disk)
+    const limits = async (account: typeof next.account) =>
+      (await account.getModelLimits()).map(({ id, context }) => [id, context])
+    const [silent, ...others] = [
+      ["silent", 64_000],
+      ["local", 40_960],
+      ["hosted", 131_072],
+    ]
+    expect(await limits(next.account)).toEqual([silent, ...others])
+    const { zodezidez } = (await (await fetch(`${next.account.gatewayUrl}/v1/models`)).json()) as any
+    const inputs = Object.values<any>(zodezidez.models).map(({ modalities }) => modalities.input.join())
+    expect(inputs).toEqual(["text,image", "text", "text,image"])
+
+    host.endpoint.reply([{ text: "a" }])
+    host.endpoint.reply([{ text: "title" }])
+    await (await host.chat({ model: "hosted", tools: [{}] })).text()
+    await (await host.chat({ model: "local" })).text()
+    const first = async () => (await limits((await startAccountHost({}, host.disk)).account))[0]
+    await expect.poll(first).toEqual(["hosted", 131_072])
+  })
+
+  it("names its file while that can't be decrypted, and gives no 401, which would delete it", async () => {
     const { disk, stored, token } = await signedIn()
     const file = join(disk.app.paths.userData, ACCOUNT_FILE)
     const text = stored.get(file)!
@@ -150,9 +179,11 @@ describe("the stored account", () => {
     stored.delete(file)
     const { account } = await startAccountHost({}, disk)
     const ask = () => fetch(`${account.gatewayUrl}/inbox`, { headers: { Authorization: `Bearer ${token}` } })
-    expect((await ask()).status).toBe(503)
+    expect((await ask()).status).toBe(424)
+    expect(await account.authStatus()).toEqual({ authenticated: true, error: expect.stringContaining(file) })
     stored.set(file, text)
     expect((await ask()).status).toBe(204)
+    expect(await account.authStatus()).not.toHaveProperty("error")
   })
 })
 
@@ -162,10 +193,12 @@ describe("the gateway", () => {
     expect((await chat({}, { headers: {} })).status).toBe(401)
 
     endpoint.reply([{ text: "начало" }, gate()])
-    const answer = await chat({ promptCacheKey: "s", include: [], reasoningSummary: "auto", stream: true })
+    const system = (content: string) => ({ role: "system", content })
+    const messages = [system("a"), system("b"), { role: "user", content: "c" }]
+    const answer = await chat({ promptCacheKey: "s", include: [], reasoningSummary: "auto", stream: true, messages })
     for await (const text of answer.body!.pipeThrough(new TextDecoderStream())) if (text.includes("начало")) break
     const [request] = endpoint.requests
-    expect(request!.body).toEqual({ model: "test-model", messages: [], stream: true })
+    expect(request!.body).toEqual({ model: "test-model", messages: [system("a\n\nb"), messages[2]], stream: true })
     expect(request!.headers.authorization).toBe(`Bearer ${endpoint.settings.key}`)
     expect(Object.keys(request!.headers).join()).not.toMatch(/velto|zodezidez/)
     await expect.poll(() => request!.isAborted).toBe(true)
@@ -201,7 +234,7 @@ describe("the gateway", () => {
       [307, {}, 424, "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."],
       [403, error(`${endpoint.settings.key} is blocked`), 403, "*** is blocked"],
       [501, error("no tools"), 424, "no tools"],
-      [500, error("runner terminated: no memory"), 424, "Сервер моделей не смог выполнить запрос. runner …: no memory"],
+      [500, [error("runner terminated: no memory")], 424, "runner terminated: no memory"],
     ] as const) {
       endpoint.refuse({ status, body, headers: { location: endpoint.url } })
       const answer = await chat()
@@ -223,7 +256,7 @@ describe("the gateway", () => {
     const answer = await chat()
     expect([answer.status, await answer.json()]).toEqual([
       424,
-      { error: { message: "Сервер моделей сейчас недоступен." } },
+      { error: { message: "Сервер моделей сейчас недоступен. Overloaded" } },
     ])
   })
 

@@ -10,14 +10,17 @@ import { HttpError } from "../util/http-error.ts"
 import { usageRangeProblem } from "../util/usage-range.ts"
 import { createAccountStore, hasToken } from "./account-store.ts"
 import { createAuthorization } from "./authorization.ts"
-import { relayChat } from "./gateway.ts"
+import { curate } from "./curation.ts"
+import { createChatRelay } from "./gateway.ts"
 import { sendError, sendJson } from "./http.ts"
+import { createLastModel } from "./last-model.ts"
 import { modelsAnswer } from "./model-list.ts"
 import { relayTranscription } from "./transcription.ts"
 import { createUsageLog } from "./usage-log.ts"
 
 export const ACCOUNT_FILE = "personal-account"
 const USAGE_FILE = "personal-usage.jsonl"
+const MODEL_FILE = "personal-model"
 
 /** Any other name is a web page that has pointed its own at this machine. */
 const LOOPBACK_HOST = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/
@@ -44,6 +47,8 @@ type Route = (request: IncomingMessage, response: ServerResponse, query: URLSear
 export const startPersonalService = async ({ secrets, userData, reportFailure }: Needs): Promise<PersonalService> => {
   const store = createAccountStore(secrets, join(userData, ACCOUNT_FILE))
   const usage = createUsageLog(join(userData, USAGE_FILE))
+  const lastModel = createLastModel(join(userData, MODEL_FILE))
+  const relayChat = createChatRelay()
   const authorization = createAuthorization(() => secrets.durable())
 
   /** The only source of a 401, which signs the user out. */
@@ -72,11 +77,14 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
     "GET /v1/models": async (request, response) => {
       // The agent server asks without a token.
       if (request.headers.authorization) await accountOf(request)
-      sendJson(response, modelsAnswer(await store.models()))
+      sendJson(response, modelsAnswer(curate(await store.models(), await lastModel.read())))
     },
     "POST /v1/chat/completions": async (request, response) => {
       const { endpoint } = await accountOf(request)
-      await relayChat(endpoint, request, response, (tokens) => void usage.record(tokens).catch(reportFailure))
+      await relayChat(endpoint, request, response, (tokens, worker) => {
+        usage.record(tokens).catch(reportFailure)
+        if (worker) lastModel.keep(worker).catch(reportFailure)
+      })
     },
     "GET /user/usage/daily": async (request, response, query) => {
       await accountOf(request)

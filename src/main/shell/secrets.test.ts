@@ -25,6 +25,17 @@ test("a secret is encrypted, private, and there in the next run", async () => {
   expect(await newRun().read(file)).toBe("токен-123")
 })
 
+test("the same secret never looks the same, or one nonce would give all of them away", async () => {
+  const [file, { newRun }] = [newFile(), keyStore()]
+  const [first, later] = [newRun(), newRun()]
+  const seen = new Set<string>()
+  for (const run of [first, first, later]) {
+    await run.write(file, "токен-123")
+    seen.add(readFileSync(file, "base64"))
+  }
+  expect(seen.size).toBe(3)
+})
+
 test("with a locked store, a value lasts for the run, and neither the key nor the stored file is touched", async () => {
   const [file, { state, newRun }] = [newFile(), keyStore()]
   await newRun().write(file, "old")

@@ -1,6 +1,7 @@
-import { describe, expect, it } from "vitest"
+import { describe, expect, it, onTestFinished } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { AuthStatus, InboxActionResult } from "../../bridge/records/account.ts"
+import { unsavedEdits } from "../state/unsaved-edits.svelte.ts"
 import { answered, shownToasts } from "../testing/app.ts"
 import { axeViolations } from "../testing/axe.ts"
 import { button } from "../testing/button.ts"
@@ -42,6 +43,18 @@ describe("the sign-in gate", () => {
     desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: true })
     await expect.element(chatRow("Чат b")).toBeVisible()
     await expect.element(chatRow("Новый чат$")).toHaveAttribute("aria-current", "page")
+  })
+
+  it("tells why the stored sign-in can't be used, and lets the user leave it", async () => {
+    const error = "Не удалось прочитать файл входа /home/anna/personal-account"
+    const desktop = await openWindow({}, { getAuthStatus: () => ({ authenticated: true, error }), signOut: () => {} })
+    await expect.poll(shownToasts).toEqual([error])
+    await button("Velto").click()
+    await button("Выйти").click()
+    expect(desktop.calls("signOut")).toHaveLength(1)
+    desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: false })
+    await expect.element(button("Войти")).toBeVisible()
+    expect(page.getByRole("main").getByRole("alert").query()).toBeNull()
   })
 
   it("refreshes the balance on focus, but never signs out over it", async () => {
@@ -107,4 +120,53 @@ it("leads through an update, and tells when a step fails", async () => {
   desktop.emit("onUpdateEvent", { status: "downloaded", version: "2.0.0" })
   await button("Перезапустить и установить обновление версии 2.0.0").click()
   await expect.poll(shownToasts).toEqual(["Не удалось установить обновление"])
+})
+
+describe("unsaved edits", () => {
+  const holdsWindow = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }))
+  const question = page.getByRole("dialog", { name: "Отменить изменения?" })
+  const version = "2.0.0"
+
+  /** An editor with such edits, for as long as the test runs. */
+  const edit = () => onTestFinished($effect.root(() => unsavedEdits.watch(() => true)))
+
+  it("hold every way out until the user gives them up", async () => {
+    const desktop = await openWindow(
+      {},
+      {
+        getUpdateStatus: () => ({ status: "downloaded", version }),
+        installUpdate: () => ({ status: "downloaded", version }),
+        signOut: () => {},
+      },
+    )
+    await expect.element(userButton).toBeVisible()
+    expect(holdsWindow()).toBe(false)
+    edit()
+    await expect.poll(holdsWindow).toBe(true)
+
+    const restart = button("Перезапустить и установить обновление версии 2.0.0")
+    const signOut = { click: () => userButton.click().then(() => button("Выйти").click()) }
+    for (const [exit, method] of [
+      [restart, "installUpdate"],
+      [signOut, "signOut"],
+    ] as const) {
+      await exit.click()
+      await question.getByRole("button", { name: "Отмена" }).click()
+      expect(desktop.calls(method)).toEqual([])
+      await exit.click()
+      await question.getByRole("button", { name: "Отменить изменения" }).click()
+      await expect.poll(() => desktop.calls(method)).toHaveLength(1)
+    }
+  })
+
+  it("are not asked about when the service ends the session", async () => {
+    const desktop = await openWindow()
+    await userButton.click()
+    edit()
+    await button("Выйти").click()
+    await expect.element(question).toBeVisible()
+    desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: false })
+    await expect.element(button("Войти")).toBeVisible()
+    await expect.element(question).not.toBeInTheDocument()
+  })
 })

@@ -4,9 +4,9 @@ import { setTimeout as delay } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import type { Emitter } from "../../../bridge/emitter.ts"
 import type { WindowEvents } from "../contract.ts"
+import { initialBounds } from "./initial-bounds.ts"
 import type { OpenedPage } from "./opened-page.ts"
 
-const INITIAL_SIZE = { width: 1368, height: 860 }
 const RESTORE_MS = 500
 const PING_INTERVAL_MS = 5000
 // Counted in intervals, not in time, so that a machine waking from sleep is not taken for a hang.
@@ -21,11 +21,13 @@ export async function takeOverWindow(page: OpenedPage, emit: Emit) {
   const { browser, session, targetId } = page
   const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId })
   const setBounds = (bounds: Protocol.Browser.Bounds) => browser.send("Browser.setWindowBounds", { windowId, bounds })
-  const state = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds.windowState
+  const bounds = async () => (await browser.send("Browser.getWindowBounds", { windowId })).bounds
+  const state = async () => (await bounds()).windowState
   const isMinimized = async () => (await state()) === "minimized"
 
   // A window that the browser has restored as maximised refuses a size, and may stay as the user left it.
-  if ((await state()) === "normal") await setBounds(INITIAL_SIZE)
+  const opened = await bounds()
+  if (opened.windowState === "normal") await setBounds(initialBounds(await screensOf(page), opened))
   await Promise.all([closeStrayWindows(page), watchLoads(page, emit)])
   watchProcess(page, emit)
   session.onEnded(() => emit("closed"))
@@ -49,6 +51,13 @@ export async function takeOverWindow(page: OpenedPage, emit: Emit) {
     },
   }
 }
+
+/** None where the browser is too old to tell. */
+const screensOf = ({ session }: OpenedPage) =>
+  session.send("Emulation.getScreenInfos").then(
+    ({ screenInfos }) => screenInfos,
+    () => [],
+  )
 
 /** A key or a dropped file that got past the guards opens an ordinary browser window on our profile. */
 function closeStrayWindows({ browser, targetId: own }: OpenedPage) {
@@ -76,11 +85,20 @@ async function watchLoads({ session }: OpenedPage, emit: Emit) {
 
 function watchProcess({ browser, session, targetId }: OpenedPage, emit: Emit) {
   let unanswered = 0
+  // The browser's own question stops the page until the user answers, however long that takes.
+  let isAsking = false
+  session.on("Page.javascriptDialogOpening", () => {
+    isAsking = true
+  })
+  session.on("Page.javascriptDialogClosed", () => {
+    isAsking = false
+  })
   const answered = () => {
     if (unanswered > UNANSWERED_INTERVALS) emit("responsive")
     unanswered = 0
   }
   const pings = setInterval(() => {
+    if (isAsking) return
     // A refusal is an answer too.
     if (unanswered === 0) session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered)
     if (unanswered++ === UNANSWERED_INTERVALS) emit("unresponsive")

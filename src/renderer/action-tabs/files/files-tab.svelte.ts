@@ -1,5 +1,6 @@
 // Keeps a files tab's store and its record in step, and asks before another project takes unsaved edits away.
 import { sameWorkspace, type WorkspaceTarget, workspaceKey } from "../../../bridge/records/workspace.ts"
+import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 import { whenChanged } from "../../state/when-changed.svelte.ts"
 import { fileTabTitle } from "../tabs/tab.ts"
 import type { FilesTabProps } from "../tabs/view-props.ts"
@@ -19,6 +20,7 @@ export class FilesTabState {
   constructor(props: () => FilesTabProps) {
     this.#props = props
     $effect(() => this.store.joinOtherTabs())
+    unsavedEdits.watch(() => this.store.document.dirty)
     whenChanged(
       () => JSON.stringify([workspaceKey(this.props.workspace), this.props.initialPath]),
       () => this.#followRecord(),

@@ -1,5 +1,5 @@
 // The properties that the main layout gives the chat screen.
-import type { SessionRef } from "../../../bridge/records/workspace.ts"
+import type { SessionRef, WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import type { AppController } from "../../state/app/app-controller.ts"
 import type { ListedProject } from "../../state/app/overview.svelte.ts"
 import type { ChatPlacement, FocusChatRequest } from "../panel-layout/focus-chat-request.ts"
@@ -23,6 +23,9 @@ export interface ChatScreenProps {
   focusChatRequest?: FocusChatRequest
   requestChat?: (chat: SessionRef) => boolean
   onChatTabsChanged?: (placement: ChatPlacement, chats: SessionRef[]) => void
+  /** By default the controller's own, after which the focus stays where it was. */
+  selectProject?: (project: WorkspaceTarget) => unknown
+  addProject?: () => Promise<void>
   addSshProject?: () => void
   openRightPanel?: () => void
   closeRightPanel?: () => void

@@ -1,3 +1,4 @@
+import "../../testing/styles.ts"
 import { flushSync } from "svelte"
 import { afterEach, expect, test } from "vitest"
 import { appearanceStore, applyAppearanceVariables } from "./appearance-store.svelte.ts"
@@ -61,6 +62,20 @@ test.each([
   themeString({ codeThemeId: "no rd", theme: {} }),
 ])("%s is refused", (text) => {
   expect([appearanceStore.importTheme(text), appearanceStore.exportTheme()]).toEqual([false, defaults])
+})
+
+test("the browser learns the colour of each theme, for the frame and buttons that it draws", () => {
+  const frame = Object.assign(document.createElement("meta"), { name: "theme-color" })
+  document.head.append(frame)
+  const colours = (["light", "dark"] as const).map((theme) => {
+    themeStore.set(theme)
+    flushSync()
+    applyTheme()
+    return frame.content
+  })
+  frame.remove()
+  expect(colours.map((colour) => CSS.supports("color", colour))).toEqual([true, true])
+  expect(colours[0]).not.toBe(colours[1])
 })
 
 test.each(["dark", "light", "system"] as const)("the first paint shows the stored theme %s", async (selection) => {

@@ -46,6 +46,8 @@ export function applyTheme(): void {
   if (root.classList.contains("dark") !== dark) requestAnimationFrame(finishTransitions)
   root.classList.toggle("dark", dark)
   root.style.colorScheme = themeStore.resolved
+  const surface = getComputedStyle(root).getPropertyValue("--surface")
+  document.querySelector('meta[name="theme-color"]')?.setAttribute("content", surface)
 }
 
 /** Follows the system's preference until the returned function is called. */

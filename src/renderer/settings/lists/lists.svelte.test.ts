@@ -4,6 +4,7 @@ import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { McpServerView, RegistryPage, RegistryServer } from "../../../bridge/records/agent-settings.ts"
 import { builtInModes } from "../../chat/composer/modes/built-in-modes.ts"
+import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 import { answered, shownToasts } from "../../testing/app.ts"
 import { scriptDesktop } from "../../testing/scripted-desktop.ts"
 import "../../testing/styles.ts"
@@ -76,9 +77,11 @@ describe("rules", () => {
 
   it("leave no unsaved change behind when they are removed", async () => {
     const isDirty = await open()
+    expect(unsavedEdits.exist).toBe(true)
     await button("Удалить a").click()
     await button("Удалить правило").click()
     await expect.poll(isDirty).toBe(false)
+    expect(unsavedEdits.exist).toBe(false)
   })
 
   it("ask before another scope drops an edit", async () => {

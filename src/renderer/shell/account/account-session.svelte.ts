@@ -6,6 +6,7 @@ import { AppController } from "../../state/app/app-controller.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { errorMessage } from "../../state/errors.ts"
 import { Latest } from "../../state/latest.ts"
+import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 import { Inbox } from "../inbox/inbox.svelte.ts"
 import { ReleaseNotice } from "../release-notes/release-notice.svelte.ts"
 
@@ -17,6 +18,7 @@ export class AccountSession {
   signingIn = $state(false)
   /** A sign-in was completed in this window. */
   justSignedIn = $state(false)
+  /** Why the user is not signed in, or can't use the stored sign-in. */
   error = $state("")
   profile = $state.raw<AccountProfile>()
   controller = $state.raw(this.#newController())
@@ -56,7 +58,10 @@ export class AccountSession {
   }
 
   /** The host's "auth:changed" does the rest. */
-  signOut = () => void desktopApi.signOut().catch((error) => toasts.error(errorMessage(error, "Не удалось выйти")))
+  signOut = () =>
+    unsavedEdits.guard(() => {
+      desktopApi.signOut().catch((error) => toasts.error(errorMessage(error, "Не удалось выйти")))
+    })
 
   /** Brings balance and models up to date while somebody can see them. */
   refresh = () => {
@@ -88,9 +93,10 @@ export class AccountSession {
       .getAuthStatus()
       .catch((error): AuthStatus => ({ authenticated: false, error: errorMessage(error) }))
     if (!isNewest()) return
-    if (status.authenticated) return this.#enter(status.profile)
-    this.#leave()
+    if (status.authenticated) this.#enter(status.profile)
+    else this.#leave()
     this.error = status.error ?? ""
+    if (status.authenticated) toasts.error(this.error)
   }
 
   #enter(profile: AccountProfile | undefined) {
@@ -105,9 +111,12 @@ export class AccountSession {
   #leave() {
     this.#checks.invalidate()
     this.state = "signed-out"
+    this.error = ""
     this.signingIn = false
     this.profile = undefined
     this.controller.destroy()
+    // The edits have gone with the session, and a question about them too.
+    unsavedEdits.keep()
     this.inbox.clear()
     this.releaseNotice.clear()
   }

@@ -136,6 +136,26 @@ describe("the sidebar", () => {
   })
 })
 
+it("a new chat and a chosen project leave the keys to the composer", async () => {
+  await openWindow(chats("a"), { selectDirectory: () => "/home/anna/blog" })
+  const composer = page.getByRole("textbox", { name: "Сообщение" })
+  const add = async () => {
+    await button("Добавить проект").click()
+    await button(/^Локальный проект/).click()
+  }
+  const choose = async () => {
+    await button(/^Выбор проекта/).click()
+    await page.getByRole("dialog", { name: "Выбор проекта" }).getByRole("button", { name: "shop" }).click()
+  }
+  for (const act of [add, choose, () => chatRow("Новый чат$").click(), () => chatRow("shop$").click()]) {
+    await button("Поиск").click()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(button("Поиск")).toHaveFocus()
+    await act()
+    await expect.element(composer).toHaveFocus()
+  }
+})
+
 it("the palette filters by description, wraps around, and runs the highlighted command", async () => {
   const desktop = await openWindow()
   await expect.element(sidebar).toBeVisible()

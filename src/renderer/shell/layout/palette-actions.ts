@@ -1,10 +1,10 @@
 // The commands of the palette.
-import type { AppController } from "../../state/app/app-controller.ts"
 import type { PaletteAction } from "../palette/command-palette.svelte"
 import type { Panes } from "./panes.svelte.ts"
+import type { WindowNavigation } from "./window-navigation.svelte.ts"
 
-export const paletteActions = (app: AppController, panes: Panes): PaletteAction[] => [
-  { id: "new-chat", label: "Новый чат", description: "Начать новый разговор", run: app.newChat },
+export const paletteActions = (navigation: WindowNavigation, panes: Panes): PaletteAction[] => [
+  { id: "new-chat", label: "Новый чат", description: "Начать новый разговор", run: navigation.newChat },
   { id: "browser", label: "Открыть браузер", description: "Показать панель инструментов", run: panes.openRightPanel },
   { id: "settings", label: "Открыть настройки", description: "Настроить Zodez Idez", run: panes.openSettings },
   {

@@ -1,6 +1,11 @@
 // Where the window goes when a chat is asked for, by the sidebar, a notification or the history. A chat is shown in one
 // place only: one that is open in a panel's tab is brought forward there.
-import { type SessionRef, sessionRefsEqual, toSessionRef } from "../../../bridge/records/workspace.ts"
+import {
+  type SessionRef,
+  sessionRefsEqual,
+  toSessionRef,
+  type WorkspaceTarget,
+} from "../../../bridge/records/workspace.ts"
 import type { ChatPlacement, FocusChatRequest } from "../../chat/panel-layout/focus-chat-request.ts"
 import type { AppController } from "../../state/app/app-controller.ts"
 import { type Direction, emptyHistory, nearest, type Place, visit } from "./history.ts"
@@ -56,6 +61,26 @@ export class WindowNavigation {
     await app.openChat(toSessionRef(chat)).catch(app.showServerError)
   }
 
+  // After these the user writes. The history's own moves leave the focus alone: in a text field its keys move the caret.
+
+  newChat = () => {
+    this.#app.newChat()
+    this.#focusComposer()
+  }
+
+  newChatInProject = (project: WorkspaceTarget) => {
+    this.#app.newChatInProject(project)
+    this.#focusComposer()
+  }
+
+  selectProject = (project: WorkspaceTarget) => {
+    const entered = this.#app.selectProject(project)
+    this.#focusComposer()
+    return entered
+  }
+
+  addProject = () => this.#app.addProject(this.#focusComposer)
+
   /** Answers whether the chat is shown already, so that a panel need not open a tab for it. */
   requestChat = (chat: SessionRef) => this.#isActive(chat) || this.#focusTab(chat)
 
@@ -84,6 +109,11 @@ export class WindowNavigation {
     else this.#panes.bottomPanelOpen = true
     this.#focus(placement, chat, this.activeChat !== undefined)
     return true
+  }
+
+  #focusComposer = () => {
+    const { workspace, sessionID } = this.#app
+    this.#focus("main", { workspace, sessionID }, false)
   }
 
   #focus(view: FocusChatRequest["view"], chat: SessionRef, highlight: boolean) {

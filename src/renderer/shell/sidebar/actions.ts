@@ -1,19 +1,19 @@
 // What the user can do with projects and chats from the sidebar. Each operation reports its own failure.
-import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { reportingTo } from "../../chat/screen/project-actions.ts"
 import type { AppController } from "../../state/app/app-controller.ts"
+import type { WindowNavigation } from "../layout/window-navigation.svelte.ts"
 
 export type SidebarActions = ReturnType<typeof sidebarActions>
 
-export function sidebarActions(app: AppController, openChat: (chat: SessionRef) => void) {
+export function sidebarActions(app: AppController, navigation: WindowNavigation) {
   const reported = reportingTo(app)
 
   return {
-    openChat,
-    newChat: app.newChat,
-    newChatInProject: app.newChatInProject,
-    selectProject: reported(app.selectProject),
-    addProject: reported(app.addProject),
+    openChat: navigation.openChat,
+    newChat: navigation.newChat,
+    newChatInProject: navigation.newChatInProject,
+    selectProject: reported(navigation.selectProject),
+    addProject: reported(navigation.addProject),
     pinProject: reported(app.pinProject),
     unpinProject: reported(app.unpinProject),
     removeProject: reported(app.removeProject),

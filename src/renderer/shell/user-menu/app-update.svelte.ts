@@ -3,6 +3,7 @@ import type { UpdateStatus } from "../../../bridge/records/app.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { errorMessage } from "../../state/errors.ts"
+import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 
 /** Create it while a component starts. */
 export class AppUpdate {
@@ -20,7 +21,8 @@ export class AppUpdate {
   }
 
   download = () => this.#run(desktopApi.downloadUpdate, "Не удалось скачать обновление")
-  install = () => this.#run(desktopApi.installUpdate, "Не удалось установить обновление")
+  /** Restarts the app. */
+  install = () => unsavedEdits.guard(() => this.#run(desktopApi.installUpdate, "Не удалось установить обновление"))
 
   async #run(step: () => Promise<UpdateStatus>, fallback: string) {
     try {

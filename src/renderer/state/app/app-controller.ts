@@ -44,6 +44,9 @@ export class AppController extends ChatControls {
   get chatsLoading() {
     return !this.#app.overview.loaded
   }
+  get chatsError() {
+    return this.#app.overview.error
+  }
   get connected() {
     return this.#app.connection.connected
   }
@@ -117,7 +120,7 @@ export class AppController extends ChatControls {
   deleteChat = (chat: SessionRef) => deleteChat(this.#app, chat)
   deleteAllData = () => deleteAllData(this.#app)
 
-  addProject = () => this.#app.navigation.addProject()
+  addProject = (entered?: () => void) => this.#app.navigation.addProject(entered)
   selectProject = (project: WorkspaceTarget) => this.#app.navigation.selectProject(project)
   newChatInProject = (project: WorkspaceTarget) => this.#app.navigation.newChatInProject(project)
   pinProject = (project: WorkspaceTarget) => this.#app.overview.pinProject(project)

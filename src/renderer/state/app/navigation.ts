@@ -76,15 +76,18 @@ export class Navigation {
     await overview.refresh()
   }
 
-  async addProject() {
+  /** `entered` is called as soon as the user has chosen a folder: the rest may take a server's start. */
+  async addProject(entered?: () => void) {
     const { selection, overview } = this.#parts
     const directory = await desktopApi.selectDirectory()
     if (!directory) return
     const workspace = { kind: "local", directory } as const
     overview.unhide(workspace)
-    if (!selection.isCurrent(workspace)) return this.selectProject(workspace)
-    await this.refreshAgents()
-    await overview.refresh()
+    const refreshed = selection.isCurrent(workspace)
+      ? this.refreshAgents().then(() => overview.refresh())
+      : this.selectProject(workspace)
+    entered?.()
+    await refreshed
   }
 
   /** The selected project and the model stay. */

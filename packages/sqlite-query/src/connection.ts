@@ -87,8 +87,10 @@ export class SqliteConnection {
 
 const errorCode = (cause: unknown) => (cause as { readonly errcode?: number } | undefined)?.errcode
 
-/** The engine's failure with its kind: a violated constraint, a locked file, and so on. */
-export const sqlError = (cause: unknown, message = "Failed to execute statement", operation = "execute") => {
+const engineMessage = (cause: unknown) => (cause instanceof Error ? cause.message : "Failed to execute statement")
+
+/** The engine's failure in its own words and with its kind: a violated constraint, a locked file, and so on. */
+export const sqlError = (cause: unknown, message = engineMessage(cause), operation = "execute") => {
   const code = errorCode(cause)
   // The classifier reads `errno`, where other bindings put the code.
   if (code !== undefined) Object.assign(cause as object, { errno: code })

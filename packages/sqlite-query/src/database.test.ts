@@ -178,6 +178,7 @@ test("a failed statement names its SQL and its cause, and shows no parameters in
     expect(error.message).toMatch(/^UNIQUE constraint failed: pet.id \(in: insert into "pet"/)
     expect(error.params).toEqual(["secret"])
     expect(error.cause).toMatchObject({ _tag: "SqlError", reason: { _tag: "ConstraintError" } })
+    expect((error.cause as Error).message).toBe("UNIQUE constraint failed: pet.id")
     expect(JSON.stringify(error)).not.toContain("secret")
 
     yield* db.run("insert into user values ('u1', null, null, '{', 0)")

@@ -17,7 +17,7 @@ export interface ServersNeeds {
   readonly workspaces: Workspaces
   readonly localServer: Pick<LocalServer, "ensureLocalServer" | "stopServerWithOtherToken">
   readonly sshWorkspaces: Pick<SshWorkspaceService, "server" | "fileSteps" | "mirrorSkills">
-  readonly account: Pick<Account, "getVeltoToken" | "rejectToken">
+  readonly account: Pick<Account, "getVeltoToken" | "authStatus">
   readonly broadcast: Push
   readonly writeDiagnostic: WriteDiagnostic
 }
@@ -81,10 +81,14 @@ export function createServers(needs: ServersNeeds) {
       }
     },
 
-    /** After a 401 through this server. A sign-in that came after the server's start stays, and so does its server. */
-    async signOut(server: ServerHandle) {
-      await account.rejectToken(server.token)
+    /**
+     * After a 401 through a server. Whoever runs that may have made it up, so the account service decides: asked for
+     * the status, it ends a sign-in that it refuses. Answers whether the user is signed out.
+     */
+    async signOutIfRefused(): Promise<boolean> {
+      const { authenticated } = await account.authStatus()
       await localServer.stopServerWithOtherToken(await account.getVeltoToken())
+      return !authenticated
     },
   }
 }

@@ -4,7 +4,8 @@ import { join } from "node:path"
 import { isRunning } from "@zodezidez/core/testing/is-running"
 import { beforeAll, expect, it, onTestFinished, vi } from "vitest"
 import { ensureBuilt } from "../../../scripts/build/index.ts"
-import { createTestPage, type TestPage } from "../testing/shell.ts"
+import { broadcaster } from "../ipc/register.ts"
+import { createTestShell, type TestPage } from "../testing/shell.ts"
 import { createLocalServer } from "./local-server.ts"
 import { request } from "./request.ts"
 import { testNeeds } from "./testing/needs.ts"
@@ -18,9 +19,10 @@ beforeAll(async () => {
 
 const setUp = (...args: Parameters<typeof testNeeds>) => {
   const { needs, seen } = testNeeds(...args)
-  const server = createLocalServer(needs)
+  const shell = createTestShell()
+  const server = createLocalServer({ ...needs, broadcast: broadcaster(shell) })
   onTestFinished(server.stopServer)
-  return { ...server, seen }
+  return { ...server, seen, openPage: shell.openPage }
 }
 
 /** A server folder whose child does this with each message. */
@@ -33,8 +35,8 @@ const childThat = (onMessage: string) => {
 const statuses = (page: TestPage) => page.pushed<{ status: string }>("agent:event").map(({ status }) => status)
 
 it("starts one child for ten callers, and another after it was killed", async () => {
-  const { ensureLocalServer, seen } = setUp(bundle)
-  const pages = Array.from({ length: 10 }, () => createTestPage())
+  const { ensureLocalServer, openPage, seen } = setUp(bundle)
+  const pages = Array.from({ length: 10 }, () => openPage())
   const handles = await Promise.all(pages.map(ensureLocalServer))
   const [first, page] = [handles[0]!, pages[0]!]
   expect([seen.children.length, new Set(handles).size]).toEqual([1, 1])
@@ -42,8 +44,11 @@ it("starts one child for ten callers, and another after it was killed", async ()
   expect((await request(first, "/global/health")).status).toBe(200)
   expect((await request({ ...first, password: "another" }, "/global/health")).status).toBe(401)
 
+  // The window has been reloaded, so another page than the one that began the start must learn of it.
+  page.destroy()
+  const reloaded = openPage()
   seen.children[0]!.kill("SIGKILL")
-  await expect.poll(() => statuses(page), soon).toEqual(["starting", "ready", "unavailable"])
+  await expect.poll(() => statuses(reloaded), soon).toEqual(["unavailable"])
   expect(seen.subscriptionStops).toBe(1)
   expect(seen.diagnostics).toContainEqual({ event: "sidecar", code: "sidecar-server-exited", level: "error" })
 
@@ -53,8 +58,8 @@ it("starts one child for ten callers, and another after it was killed", async ()
 })
 
 it("keeps a server for its own token and stops it, quietly, for another", async () => {
-  const { ensureLocalServer, stopServerWithOtherToken, seen } = setUp(bundle)
-  const page = createTestPage()
+  const { ensureLocalServer, stopServerWithOtherToken, openPage, seen } = setUp(bundle)
+  const page = openPage()
   await ensureLocalServer(page)
   const exits: unknown[] = []
   seen.children[0]!.on("exit", (code) => exits.push(code))
@@ -68,9 +73,10 @@ it("keeps a server for its own token and stops it, quietly, for another", async 
 it("fails with the child's own message when the server can't start", async () => {
   vi.stubEnv("ZODEZIDEZ_CONFIG_CONTENT", "[]")
   onTestFinished(() => void vi.unstubAllEnvs())
-  const page = createTestPage()
+  const { ensureLocalServer, openPage } = setUp(bundle)
+  const page = openPage()
   const message = "ZODEZIDEZ_CONFIG_CONTENT must be a JSON object"
-  await expect(setUp(bundle).ensureLocalServer(page)).rejects.toThrow(message)
+  await expect(ensureLocalServer(page)).rejects.toThrow(message)
   expect(page.pushed("agent:event").at(-1)).toEqual({ type: "server", status: "unavailable", message })
 })
 
@@ -88,8 +94,8 @@ it.each([
   ["ignores", ""],
 ])("cancels a start whose child is never healthy and %s the stop", async (_, onStop) => {
   const folder = childThat(`${onStop}; process.send({ type: "ready", port: 1 })`)
-  const { ensureLocalServer, stopServer, seen } = setUp(folder)
-  const page = createTestPage()
+  const { ensureLocalServer, stopServer, openPage, seen } = setUp(folder)
+  const page = openPage()
   const failure = ensureLocalServer(page).catch((error: Error) => error.message)
   await expect.poll(() => seen.children, soon).toHaveLength(1)
   await stopServer()

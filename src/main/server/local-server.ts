@@ -1,5 +1,6 @@
 // Owns the one agent server of this machine: starts it for the first request that needs it and never twice at once,
-// tells the asking page how it goes, notices when it dies, and stops it.
+// tells the asking page how it goes, tells every page when it fails or dies, and stops it.
+import type { Push } from "../../bridge/channels.ts"
 import type { ServerRunEvent } from "../../bridge/records/run-event.ts"
 import type { ShellPage } from "../shell/contract.ts"
 import { formatApiError } from "../util/api-error.ts"
@@ -19,6 +20,7 @@ export interface LocalServer {
 
 export interface LocalServerNeeds extends StartNeeds {
   readonly stopEventSubscriptions: () => void
+  readonly broadcast: Push
 }
 
 type State =
@@ -27,20 +29,21 @@ type State =
 
 const tell = (page: Page | undefined, event: ServerRunEvent) => page?.push("agent:event", event)
 
-const unavailable = (error: unknown) =>
-  ({ type: "server", status: "unavailable", message: formatApiError(error) }) as const
-
 export const createLocalServer = (needs: LocalServerNeeds): LocalServer => {
   let serverState: State | undefined
 
-  const begin = (page: Page | undefined): State => {
+  /** Not only to the page that began the start: it may have been reloaded since. */
+  const tellUnavailable = (error: unknown) =>
+    needs.broadcast("agent:event", { type: "server", status: "unavailable", message: formatApiError(error) })
+
+  const begin = (): State => {
     const onExit = (handle: ServerHandle, error: Error) => {
       // Compared by handle, not by address: the next server usually gets the same port.
       if (serverState?.status !== "ready" || serverState.handle !== handle) return
       serverState = undefined
       needs.stopEventSubscriptions()
       needs.writeDiagnostic({ event: "sidecar", code: "sidecar-server-exited", level: "error" })
-      tell(page, unavailable(error))
+      tellUnavailable(error)
     }
     const cancel = new AbortController()
     const pending = startServer(needs, cancel.signal, onExit).then(
@@ -55,7 +58,7 @@ export const createLocalServer = (needs: LocalServerNeeds): LocalServer => {
       (error: unknown) => {
         if (!cancel.signal.aborted) {
           serverState = undefined
-          tell(page, unavailable(error))
+          tellUnavailable(error)
         }
         throw error
       },
@@ -64,7 +67,7 @@ export const createLocalServer = (needs: LocalServerNeeds): LocalServer => {
   }
 
   const ensureLocalServer = async (page?: Page) => {
-    serverState ??= begin(page)
+    serverState ??= begin()
     const state = serverState
     if (state.status === "starting") tell(page, { type: "server", status: "starting" })
     const handle = state.status === "ready" ? state.handle : await state.pending

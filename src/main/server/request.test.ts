@@ -13,6 +13,8 @@ it.each(["GET", "POST"] as const)("follows no redirect of a %s request", async (
   await once(server, "listening")
   onTestFinished(() => server.close().closeAllConnections())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  await expect(request({ url, username: "u", password: "p" }, "/session", { method })).rejects.toThrow("Нет связи с сервером агента")
+  await expect(request({ url, username: "u", password: "p" }, "/session", { method })).rejects.toThrow(
+    "Нет связи с сервером агента",
+  )
   expect(asked).toEqual(["/session"])
 })

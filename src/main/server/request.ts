@@ -8,7 +8,7 @@ import type { ServerHandle } from "./handle.ts"
 const HEALTH_REQUEST_TIMEOUT_MS = 3000
 
 /** What it takes to call a server; a handle is one. */
-export type ServerAddress = Pick<ServerHandle, "url" | "username" | "password">
+export type ServerAddress = Pick<ServerHandle, "url" | "username" | "password" | "lost">
 
 export interface RequestOptions {
   readonly method?: "GET" | "POST" | "PATCH" | "DELETE"
@@ -19,18 +19,28 @@ export interface RequestOptions {
   readonly signal?: AbortSignal | undefined
 }
 
-export function request(server: ServerAddress, path: string, options: RequestOptions = {}): Promise<Response> {
+/** The platform's own words for it, "fetch failed", would tell the user nothing. */
+function explain(error: unknown, { lost }: ServerAddress) {
+  if (!(error instanceof TypeError)) return error
+  return lost?.aborted ? lost.reason : new Error("Нет связи с сервером агента", { cause: error })
+}
+
+export async function request(server: ServerAddress, path: string, options: RequestOptions = {}): Promise<Response> {
   const { method = "GET", query = {}, body, signal = null } = options
   const search = new URLSearchParams()
   for (const [name, value] of Object.entries(query)) if (value !== undefined) search.set(name, String(value))
   return fetch(`${server.url}${path}${search.size > 0 ? `?${search}` : ""}`, {
     method,
     signal,
+    // An SSH host could name any address that this machine reaches.
+    redirect: "error",
     headers: {
       Authorization: `Basic ${Buffer.from(`${server.username}:${server.password}`).toString("base64")}`,
       ...(body !== undefined && { "Content-Type": "application/json" }),
     },
     body: body === undefined ? null : JSON.stringify(body),
+  }).catch((error: unknown) => {
+    throw explain(error, server)
   })
 }
 

@@ -1,7 +1,8 @@
-import { symlinkSync } from "node:fs"
+import { existsSync, rmSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
-import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
+import { isRunning } from "@zodezidez/core/testing/is-running"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { localGit } from "../git/local-git.ts"
 import { emptyReview } from "../git/review.ts"
 import { testService } from "./testing/service.ts"
@@ -56,11 +57,44 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
   })
 
   it("fails in Git's own words, or else in ours", async () => {
-    const git = await gitAt(repository({ a: "" }).path)
+    const repo = repository({ a: "", deploy: "" })
+    rmSync(join(repo.path, "deploy"))
+    repo.write({ "deploy/run.sh": "work" })
+    const git = await gitAt(repo.path)
+    await expect(git.change({ action: "discard", path: "deploy" })).rejects.toThrow("на месте файла лежит другой")
+    expect(repo.text("deploy/run.sh")).toBe("work")
     await expect(git.change({ action: "stage", path: "missing" })).rejects.toThrow(/^fatal: pathspec/)
     await expect(git.commit("nothing")).rejects.toThrow(/^Не удалось создать Git-коммит$/)
     await expect(git.commitFileDiff({ commitID: "1".repeat(40), path: "a" })).rejects.toThrow(/^fatal: /)
     expect(await git.checkRemote()).toMatchObject({ message: expect.stringContaining("на SSH-сервере") })
+  })
+
+  it("gives a commit's hooks minutes, reads meanwhile, and ends them with the app", async () => {
+    const repo = repository({ a: "" })
+    const hook = "#!/bin/sh\necho $$ > new; mv new pid\nuntil test -e done; do sleep 0.1; done\n"
+    writeFiles(repo.path, { ".git/hooks/pre-commit": hook }, 0o755)
+    const own = testService()
+    const git = (await own.git(await own.add(host.fields(repo.path))))!
+    const hookStarts = () => expect.poll(() => existsSync(join(repo.path, "pid"))).toBe(true)
+
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+    onTestFinished(() => void vi.useRealTimers())
+    repo.write({ a: "1" })
+    repo.git("add", "a")
+    const committed = git.commit("slow")
+    await hookStarts()
+    vi.advanceTimersByTime(9 * 60_000)
+    vi.useRealTimers()
+    expect((await git.review()).staged).toHaveLength(1)
+    repo.write({ done: "" })
+    await committed
+
+    for (const name of ["pid", "done"]) rmSync(join(repo.path, name))
+    const ended = expect(git.commit("slow")).rejects.toThrow("Aborted")
+    await hookStarts()
+    await own.stop()
+    expect(isRunning(Number(repo.text("pid")))).toBe(false)
+    await ended
   })
 
   it("takes only a missing origin for removed", async () => {

@@ -1,5 +1,5 @@
-// Git on an SSH host: the local implementation over another runner. Each request is one turn of the workspace's command
-// queue, so it has one connection, and stays below the ten channels that OpenSSH grants one.
+// Git on an SSH host: the local implementation over another runner. Each request is one turn of a queue of its
+// workspace, so it has one connection, and stays below the ten channels that OpenSSH grants one.
 import { invocation } from "@zodezidez/core/git/invocation"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { currentBranch, pushRemote } from "../git/branches.ts"
@@ -16,6 +16,7 @@ import { exec } from "./connection/exec.ts"
 import { shellQuote } from "./connection/quote.ts"
 
 const TOO_LARGE_EXIT_CODE = 3
+const LONG_TIMEOUT_MS = 10 * 60_000
 
 function gitCommand(directory: string, given: readonly string[], options: GitOptions) {
   const { args, env } = invocation(given, options)
@@ -33,8 +34,13 @@ size=$(wc -c < "$file") || exit 1
 test $size -le ${MAX_GIT_PREVIEW_SIZE} || exit ${TOO_LARGE_EXIT_CODE}
 cat -- "$file"`
 
-const remoteMachine = (connection: Connection): GitMachine => ({
-  run: (directory, args, options = {}) => exec(connection, gitCommand(directory, args, options), options),
+const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine => ({
+  run: (directory, args, options = {}) =>
+    exec(connection, gitCommand(directory, args, options), {
+      signal,
+      ...options,
+      ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS }),
+    }),
 
   async readWorkingFile(root, path) {
     const { exitCode, stdout } = await exec(connection, readWorkingFileCommand(root, path))
@@ -48,8 +54,13 @@ const remoteMachine = (connection: Connection): GitMachine => ({
   failureMessage: (action, { stderr }) => (action !== REMOTE_FAILURE && stderr.toString().trim()) || action,
 })
 
-function gitOn(connection: Connection, directory: string, writeDiagnostic: WriteDiagnostic): ProjectGit {
-  const machine = remoteMachine(connection)
+function gitOn(
+  connection: Connection,
+  directory: string,
+  writeDiagnostic: WriteDiagnostic,
+  quitting: AbortSignal | undefined,
+): ProjectGit {
+  const machine = remoteMachine(connection, quitting)
   const git = createProjectGit(machine, directory)
 
   const runAndReportEmptyDiff: GitRunner = async (folder, args, options) => {
@@ -92,11 +103,23 @@ function gitOn(connection: Connection, directory: string, writeDiagnostic: Write
   }
 }
 
-export type WithCommandClient = <Result>(work: (connection: Connection) => Promise<Result>) => Promise<Result>
+/** The signal, where there is one, ends the work when the app quits. */
+export type WithCommandClient = <Result>(
+  work: (connection: Connection, quitting?: AbortSignal) => Promise<Result>,
+) => Promise<Result>
 
-export function remoteGit(inTurn: WithCommandClient, directory: string, writeDiagnostic: WriteDiagnostic): ProjectGit {
-  const queued = <Result>(work: (git: ProjectGit) => Promise<Result>) =>
-    inTurn((connection) => work(gitOn(connection, directory, writeDiagnostic)))
+export interface CommandTurns {
+  readonly inTurn: WithCommandClient
+  /** For the user's hooks and for remotes, which nothing else should wait for. */
+  readonly inLongTurn: WithCommandClient
+}
+
+export function remoteGit(turns: CommandTurns, directory: string, writeDiagnostic: WriteDiagnostic): ProjectGit {
+  const taking =
+    (turn: WithCommandClient) =>
+    <Result>(work: (git: ProjectGit) => Promise<Result>) =>
+      turn((connection, quitting) => work(gitOn(connection, directory, writeDiagnostic, quitting)))
+  const [queued, queuedLong] = [taking(turns.inTurn), taking(turns.inLongTurn)]
   return {
     review: () => queued((git) => git.review()),
     reviewFileDiff: (file) => queued((git) => git.reviewFileDiff(file)),
@@ -105,10 +128,10 @@ export function remoteGit(inTurn: WithCommandClient, directory: string, writeDia
     commitFileDiff: (file) => queued((git) => git.commitFileDiff(file)),
     branches: () => queued((git) => git.branches()),
     change: (change) => queued((git) => git.change(change)),
-    commit: (message) => queued((git) => git.commit(message)),
-    fetch: () => queued((git) => git.fetch()),
-    pull: () => queued((git) => git.pull()),
-    push: () => queued((git) => git.push()),
+    commit: (message) => queuedLong((git) => git.commit(message)),
+    fetch: () => queuedLong((git) => git.fetch()),
+    pull: () => queuedLong((git) => git.pull()),
+    push: () => queuedLong((git) => git.push()),
     remote: () => queued((git) => git.remote()),
     setRemote: (url) => queued((git) => git.setRemote(url)),
     removeRemote: () => queued((git) => git.removeRemote()),

@@ -2,8 +2,9 @@
 // README.md says which connection serves what.
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { ShellSecrets } from "../shell/contract.ts"
+import { createLongWork } from "../util/long-work.ts"
 import { unavailable } from "../util/unavailable.ts"
-import { withConnection } from "./connection/connection.ts"
+import { type Connection, withConnection } from "./connection/connection.ts"
 import { exec } from "./connection/exec.ts"
 import { installationName } from "./connection/installation.ts"
 import { findLayout } from "./connection/layout.ts"
@@ -33,15 +34,29 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const wizard = createWizard(store)
   const servers = createRemoteServers(store, { ...needs, installation })
   const sessions = createSftpSessions(store, installation)
-  const serializeCommand = createKeyedQueue()
+  const [serializeCommand, serializeLongCommand] = [createKeyedQueue(), createKeyedQueue()]
+  const longWork = createLongWork()
+
+  async function onConnection<Result>(
+    id: string,
+    work: (connection: Connection, quitting?: AbortSignal) => Promise<Result>,
+    quitting?: AbortSignal,
+  ) {
+    quitting?.throwIfAborted()
+    const shared = await servers.connectionOf(id)
+    const run = (connection: Connection) => work(connection, quitting)
+    return shared ? run(shared) : withConnection(await store.require(id), run, quitting)
+  }
 
   const commandsOf =
     (id: string): WithCommandClient =>
     (work) =>
-      serializeCommand(id, async () => {
-        const shared = await servers.connectionOf(id)
-        return shared ? work(shared) : withConnection(await store.require(id), work)
-      })
+      serializeCommand(id, () => onConnection(id, work))
+
+  const longCommandsOf =
+    (id: string): WithCommandClient =>
+    (work) =>
+      longWork.run((quitting) => serializeLongCommand(id, () => onConnection(id, work, quitting)))
 
   const ifStored =
     <Answer>(answer: (record: SshWorkspaceRecord) => Answer | Promise<Answer>) =>
@@ -89,7 +104,9 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
 
     server: servers.server,
     stopServersWithOtherToken: servers.stopWithOtherToken,
-    git: ifStored(({ id, remotePath }) => remoteGit(commandsOf(id), remotePath, needs.writeDiagnostic)),
+    git: ifStored(({ id, remotePath }) =>
+      remoteGit({ inTurn: commandsOf(id), inLongTurn: longCommandsOf(id) }, remotePath, needs.writeDiagnostic),
+    ),
     files: ifStored(({ id, remotePath }) => remoteFiles(() => sessions.open(id), remotePath)),
     fileSteps: ifStored(({ id }) => remoteFileSteps(() => sessions.open(id))),
     mirrorSkills: (id) =>
@@ -101,6 +118,8 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     async stop() {
       wizard.cancelAll()
       sessions.endAll()
+      // Over the servers' connections.
+      await longWork.stop()
       await servers.stopAll()
     },
   }

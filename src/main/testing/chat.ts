@@ -17,6 +17,8 @@ export async function startChatHost(ssh: Partial<SshWorkspaceService> = {}) {
   const server = await startScriptedServer()
   const shell = createTestShell()
   const state = { token: server.handle.token, isServerStopped: false }
+  /** What the account service says of the token. */
+  const account = { isRefused: false }
   const writeDiagnostic = () => {}
   const sshWorkspaces = { ...noSshWorkspaces, server: async () => server.handle, ...ssh }
   const needs = {
@@ -27,10 +29,9 @@ export async function startChatHost(ssh: Partial<SshWorkspaceService> = {}) {
     workspaces: createWorkspaces({ sshWorkspaces, writeDiagnostic }),
     account: {
       getVeltoToken: async () => state.token,
-      async rejectToken(token: string) {
-        const isStored = token === state.token
-        if (isStored) state.token = ""
-        return isStored
+      async authStatus() {
+        if (account.isRefused) state.token = ""
+        return { authenticated: state.token !== "" }
       },
     },
     localServer: {
@@ -60,7 +61,7 @@ export async function startChatHost(ssh: Partial<SshWorkspaceService> = {}) {
   }
 
   return {
-    ...{ server, shell, state, complaints, page, workspace, all, until },
+    ...{ server, shell, state, account, complaints, page, workspace, all, until },
     servers: services.servers,
     chat: { workspace, sessionID: "ses_1" },
     /** What the page got, a word for each event. */

@@ -12,6 +12,8 @@ export interface PresentedMessage extends Omit<ChatMessage, "blocks"> {
   renderKey?: string
   /** "local": made by the page. "admitted": a prompt that the host accepted and no history holds yet. */
   source?: "local" | "admitted"
+  /** A local prompt whose send has failed. */
+  unsent?: boolean
 }
 
 export type PresentedBlock = Exclude<ChatBlock, ToolBlock> | PresentedToolBlock | BillingBlock

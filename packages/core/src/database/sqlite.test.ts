@@ -7,6 +7,7 @@ import { SqliteClient } from "@zodezidez/sqlite-query/client"
 import * as Query from "@zodezidez/sqlite-query/database"
 import { Deferred, Effect, Exit, Fiber, Layer, Scope, String } from "effect"
 import { SafeIntegers, SqlClient } from "effect/sql/SqlClient"
+import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "../testing/small-disk.ts"
 import * as Sqlite from "./sqlite.ts"
 
 const directory = () => mkdtempSync(join(tmpdir(), "sqlite-"))
@@ -148,4 +149,12 @@ it.effect("the plain SQL client transforms names, and its statements belong to t
       }),
     ),
   ),
+)
+
+it.skipIf(!hasSmallDisk)(
+  `a statement says that the disk is full, and works once there is room (${NO_SMALL_DISK})`,
+  () => {
+    const program = join(import.meta.dirname, "../testing/full-disk-statement.ts")
+    expect(runOnSmallDisk(program)).toEqual(["database or disk is full", ""])
+  },
 )

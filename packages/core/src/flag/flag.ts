@@ -48,6 +48,14 @@ export const Flag = {
   get RODEZARUR_OZIRUZ_IDI() {
     return text("RODEZARUR_OZIRUZ_IDI")
   },
+  /** Where the desktop that started this server keeps its own data. */
+  get ZODEZIDEZ_PROFILE_FOLDER() {
+    return text("ZODEZIDEZ_PROFILE_FOLDER")
+  },
+  /** One more folder with skills for all projects. */
+  get ZODEZIDEZ_SKILL_FOLDER() {
+    return text("ZODEZIDEZ_SKILL_FOLDER")
+  },
   get ZODEZIDEZ_PERMISSION() {
     return text("ZODEZIDEZ_PERMISSION")
   },

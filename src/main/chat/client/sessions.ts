@@ -84,6 +84,12 @@ export async function getSessionParentID(server: ServerAddress, sessionID: strin
   return textOf(parentID)
 }
 
+/** The chat that the user sees a sub-agent's work in; a chat of its own is its own top. */
+export async function getTopSessionID(server: ServerAddress, sessionID: string): Promise<string> {
+  const parentID = await getSessionParentID(server, sessionID)
+  return parentID ? getTopSessionID(server, parentID) : sessionID
+}
+
 export async function listChildSessions(server: ServerAddress, sessionID: string): Promise<string[]> {
   const failure = "Сервер вернул некорректный список дочерних сессий"
   const children = await requestList(server, sessionPath(sessionID, "/children"), {}, failure)

@@ -7,7 +7,6 @@ import { type Frame, parseServerEvent, toRunEvent } from "../model/run-event.ts"
 import { RunEventBatch } from "./batch.ts"
 import { createContextUsageFeed } from "./context-usage-feed.ts"
 import { Delivery } from "./delivery.ts"
-import { Providers } from "./providers.ts"
 import { Runs } from "./runs.ts"
 import { writeDebugDiagnostic } from "./stream-diagnostics.ts"
 import type { Subscription } from "./subscription.ts"
@@ -20,7 +19,6 @@ export function createIntake(subscription: Subscription): HandleFrame {
   const delivery = new Delivery(subscription, runs)
   const batch = new RunEventBatch(subscription.signal, (event, server) => delivery.deliver(server, event))
   const sendContextUsage = createContextUsageFeed(subscription)
-  const providers = new Providers(subscription.signal)
 
   /** A request that gave no event is one that can't be shown. */
   const refusal = (server: ServerHandle, { type, properties }: Frame) => {
@@ -29,7 +27,10 @@ export function createIntake(subscription: Subscription): HandleFrame {
   }
 
   const observe = (server: ServerHandle, event: ProjectRunEvent) => {
-    if (event.type === "event-stream-connected") void runs.reconcile(server)
+    if (event.type === "event-stream-connected") {
+      runs.follow(server)
+      void runs.reconcile(server)
+    }
     if (event.type === "error" && event.sessionID) runs.noteFailure(event.sessionID)
     if (event.type === "session-status" && event.status !== "idle") {
       runs.noteActivity(event.sessionID)
@@ -42,16 +43,13 @@ export function createIntake(subscription: Subscription): HandleFrame {
     if (!frame) return
     const sessionID = textOf(frame.properties.sessionID)
     if (frame.type === "message.updated" && sessionID) {
-      const info = fieldsOf(frame.properties.info)
-      providers.note(sessionID, info)
-      void sendContextUsage(server, sessionID, info)
+      void sendContextUsage(server, sessionID, fieldsOf(frame.properties.info))
     }
 
     const mapped = toRunEvent(frame, subscription.workspace)
     writeDebugDiagnostic(subscription.writeDiagnostic, frame, mapped)
-    let event = mapped ?? refusal(server, frame)
+    const event = mapped ?? refusal(server, frame)
     if (!event) return
-    if (event.type === "error" && event.status === 401) event = await providers.withoutForeignStatus(server, event)
     observe(server, event)
     batch.enqueue(event, server)
   }

@@ -26,6 +26,13 @@ interface PageState {
   readonly pendingPermissions: Set<string>
 }
 
+export interface ActionRequired {
+  readonly requestID: string
+  readonly kind: InteractionKind
+  /** Where the user answers it. A sub-agent's own chat can't be opened. */
+  readonly topChat: Promise<SessionRef>
+}
+
 const permissionKey = (chat: SessionRef, requestID: string) => `${sessionRefKey(chat)}\0${requestID}`
 
 export class ChatNotifications {
@@ -64,16 +71,16 @@ export class ChatNotifications {
   }
 
   /** Of the permission requests that wait on a page together, only the first notifies. */
-  notifyActionRequired(page: ShellPage, chat: SessionRef, requestID: string, kind: InteractionKind) {
+  notifyActionRequired(page: ShellPage, chat: SessionRef, { requestID, kind, topChat }: ActionRequired) {
     if (kind === "permission") {
       const { pendingPermissions } = this.#stateOf(page)
       const isFirst = pendingPermissions.size === 0
       pendingPermissions.add(permissionKey(chat, requestID))
       if (!isFirst) return
     }
-    void this.#show(page, chat, notices[kind]).then((isShown) =>
-      this.#record(page, isShown ? "notification-action-shown" : "notification-action-skipped"),
-    )
+    void topChat
+      .then((shown) => this.#show(page, shown, notices[kind]))
+      .then((isShown) => this.#record(page, isShown ? "notification-action-shown" : "notification-action-skipped"))
   }
 
   resolvePendingPermissionNotification(page: ShellPage, chat: SessionRef, requestID: string) {

@@ -2,8 +2,9 @@
 // place of whatever the live events left behind, and only then the idle status.
 import type { ChatMessage, MessagePage } from "../../../bridge/records/chat.ts"
 import type { ServerHandle } from "../../server/handle.ts"
+import { formatApiError } from "../../util/api-error.ts"
 import { listSessionRunStatuses, statusIn } from "../client/sessions.ts"
-import { loadSettledHistory, recoverSettledHistory, type Settlement } from "./settled-history.ts"
+import { INITIAL_PATIENCE, loadSettledHistory, recoverSettledHistory, type Settlement } from "./settled-history.ts"
 import type { Subscription } from "./subscription.ts"
 import { waitForAbortableDelay } from "./waits.ts"
 
@@ -20,6 +21,8 @@ interface Settling {
   readonly cancel: AbortController
   /** What waits for the history: the pushes of idle statuses. */
   readonly deferred: (() => void)[]
+  /** The page has been told that there is no history yet. */
+  isGivenUp: boolean
 }
 
 export class Runs {
@@ -30,6 +33,7 @@ export class Runs {
   /** With an error since they were last seen busy. It outlives a settlement, as one failure ends in two idle statuses. */
   readonly #failed = new Set<string>()
   readonly #settling = new Map<string, Settling>()
+  readonly #patience = { ...INITIAL_PATIENCE }
   #isWatching = false
 
   constructor(subscription: Subscription, onSettled: (sessionID: string) => void) {
@@ -46,6 +50,11 @@ export class Runs {
     if (!this.#isWatching) void this.#watch()
   }
 
+  /** For every connection of the stream. A lost server takes its runs along: the next start on its host replaces it. */
+  follow({ lost }: ServerHandle) {
+    lost?.addEventListener("abort", this.#interrupt, { signal: this.#subscription.signal })
+  }
+
   noteFailure(sessionID: string) {
     this.#failed.add(sessionID)
   }
@@ -55,12 +64,18 @@ export class Runs {
     if (this.#failed.has(sessionID)) this.settle(server, sessionID)
   }
 
-  /** Joins a settlement under way. `deferred` runs after the history, or after the news that there is none yet. */
+  /**
+   * `deferred` runs after the history, or after the news that there is none yet. A settlement under way is joined,
+   * unless it has told that news: it may never end, and the page waits for the end of another run by now.
+   */
   settle(server: ServerHandle, sessionID: string, deferred?: () => void) {
     const running = this.#settling.get(sessionID)
-    const settling = running ?? { cancel: new AbortController(), deferred: [] }
-    if (deferred) settling.deferred.push(deferred)
-    if (running) return
+    if (running && !running.isGivenUp) {
+      if (deferred) running.deferred.push(deferred)
+      return
+    }
+    running?.cancel.abort()
+    const settling = { cancel: new AbortController(), deferred: deferred ? [deferred] : [], isGivenUp: false }
     this.#settling.set(sessionID, settling)
     void this.#settle(server, sessionID, settling)
   }
@@ -81,6 +96,23 @@ export class Runs {
     }
   }
 
+  readonly #interrupt = ({ target }: Event) => {
+    const { workspace, send } = this.#subscription
+    const message = `${formatApiError((target as AbortSignal).reason)}. Выполнение остановлено.`
+    for (const sessionID of this.#active.keys()) {
+      // This run had ended before.
+      if (this.#settling.has(sessionID)) continue
+      send({ type: "error", workspace, sessionID, message })
+      send({ type: "session-settlement-failed", workspace, sessionID })
+      this.#forget(sessionID)
+    }
+  }
+
+  #forget(sessionID: string) {
+    this.#active.delete(sessionID)
+    this.#onSettled(sessionID)
+  }
+
   async #watch() {
     const { signal } = this.#subscription
     this.#isWatching = true
@@ -91,10 +123,17 @@ export class Runs {
     this.#isWatching = false
   }
 
-  async #settle(server: ServerHandle, sessionID: string, { cancel, deferred }: Settling) {
+  async #settle(server: ServerHandle, sessionID: string, settling: Settling) {
+    const { cancel, deferred } = settling
     const { workspace, page, send, writeDiagnostic } = this.#subscription
     const signal = AbortSignal.any([cancel.signal, this.#subscription.signal])
-    const settlement: Settlement = { server, sessionID, signal, hasFailed: () => this.#failed.has(sessionID) }
+    const settlement: Settlement = {
+      server,
+      sessionID,
+      signal,
+      patience: this.#patience,
+      hasFailed: () => this.#failed.has(sessionID),
+    }
     const runDeferred = () => {
       for (const work of deferred.splice(0)) work()
     }
@@ -102,6 +141,7 @@ export class Runs {
     const { latest, isSettled } = await loadSettledHistory(settlement)
     if (signal.aborted) return
     if (!isSettled) {
+      settling.isGivenUp = true
       const record = { event: "chat-stream", code: "settlement-incomplete", level: "error" } as const
       if (latest) writeDiagnostic({ ...record, webContentsID: page.id, count: latest.messages.length })
       send({ type: "session-settlement-failed", workspace, sessionID })
@@ -111,8 +151,7 @@ export class Runs {
     if (signal.aborted) return
     if (history) this.#sendHistory(sessionID, history)
     this.#settling.delete(sessionID)
-    this.#active.delete(sessionID)
-    this.#onSettled(sessionID)
+    this.#forget(sessionID)
     runDeferred()
   }
 

@@ -9,13 +9,24 @@ import { waitForAbortableDelay } from "./waits.ts"
 const SESSION_SETTLEMENT_MAX_ATTEMPTS = 20
 const SESSION_SETTLEMENT_TIMEOUT_MS = 750
 const SESSION_SETTLEMENT_RETRY_MS = 50
+/** As long as all attempts take when each is cut off at the first limit. */
+const SESSION_SETTLEMENT_QUICK_MS = 16_000
 const SESSION_SETTLEMENT_RECOVERY_RETRY_MS = 250
 const SESSION_SETTLEMENT_RECOVERY_MAX_RETRY_MS = 5000
+
+/** Shared by the settlements of a project, which is reached over one link. */
+export interface Patience {
+  /** Doubled by each read that it cuts off: over a slow link the same history takes as long again. */
+  readMs: number
+}
+
+export const INITIAL_PATIENCE: Readonly<Patience> = { readMs: SESSION_SETTLEMENT_TIMEOUT_MS }
 
 export interface Settlement {
   readonly server: ServerAddress
   readonly sessionID: string
   readonly signal: AbortSignal
+  readonly patience: Patience
   /** The run has reported an error, so it may have ended before any answer began. */
   hasFailed(): boolean
 }
@@ -26,13 +37,14 @@ function holdsTheEnd({ messages }: MessagePage, settlement: Settlement) {
 }
 
 /** Nothing for a read that was cut off. */
-async function read({ server, sessionID, signal: cancelled }: Settlement) {
+async function read({ server, sessionID, signal: cancelled, patience }: Settlement) {
   const limit = new AbortController()
-  const timer = setTimeout(() => limit.abort(), SESSION_SETTLEMENT_TIMEOUT_MS)
+  const timer = setTimeout(() => limit.abort(), patience.readMs)
   const signal = AbortSignal.any([cancelled, limit.signal])
   try {
     return await listMessages(server, sessionID, { signal })
   } catch (error) {
+    if (limit.signal.aborted) patience.readMs *= 2
     if (signal.aborted) return undefined
     throw error
   } finally {
@@ -40,11 +52,13 @@ async function read({ server, sessionID, signal: cancelled }: Settlement) {
   }
 }
 
-/** The quick attempts. */
+/** The quick attempts. The page waits for their outcome. */
 export async function loadSettledHistory(settlement: Settlement) {
   const { signal } = settlement
+  const deadline = performance.now() + SESSION_SETTLEMENT_QUICK_MS
   let latest: MessagePage | undefined
-  for (let attempt = 1; attempt <= SESSION_SETTLEMENT_MAX_ATTEMPTS && !signal.aborted; attempt++) {
+  for (let attempt = 1; attempt <= SESSION_SETTLEMENT_MAX_ATTEMPTS; attempt++) {
+    if (signal.aborted || performance.now() > deadline) break
     try {
       latest = (await read(settlement)) ?? latest
       if (latest && holdsTheEnd(latest, settlement)) return { latest, isSettled: true }

@@ -35,9 +35,11 @@ export const history = (answer?: object) => [
 export async function startScriptedServer() {
   const requests: ScriptedRequest[] = []
   const streams = new Set<ServerResponse>()
+  const connection = new AbortController()
   const routes: Record<string, Route> = {
     "GET /api/health": { body: { healthy: true } },
     "GET /config": { body: {} },
+    "GET /global/config": { body: {} },
     "GET /session/status": { body: {} },
   }
 
@@ -62,7 +64,11 @@ export async function startScriptedServer() {
 
   return {
     port,
-    handle: { url: `http://127.0.0.1:${port}`, username: "u", password: "p", token: "token", stop: async () => {} },
+    handle: {
+      ...{ url: `http://127.0.0.1:${port}`, username: "u", password: "p", token: "token" },
+      lost: connection.signal,
+      stop: async () => {},
+    },
     routes,
     streams,
     requests,
@@ -73,6 +79,11 @@ export async function startScriptedServer() {
     },
     endStreams() {
       for (const stream of streams) stream.end()
+    },
+    /** As when the server is on an SSH host. */
+    loseConnection(reason: Error) {
+      connection.abort(reason)
+      for (const stream of streams) stream.destroy()
     },
     close() {
       server.close()

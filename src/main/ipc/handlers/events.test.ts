@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises"
 import { describe, expect, it } from "vitest"
 import { deltaFrame, frame, history, statusFrame } from "../../chat/testing/scripted-server.ts"
 import { startChatHost } from "../../testing/chat.ts"
@@ -150,6 +151,37 @@ describe("the end of a run", () => {
     expect(host.story()).toEqual(["session-settlement-failed", "idle", "session-settled", "idle"])
   })
 
+  it("reads a long history over a slow link with growing patience", async () => {
+    const host = await subscribed()
+    host.server.routes[HISTORY] = () => sleep(1600, { body: history({ finish: "stop" }) })
+    await host.deliver(idle)
+    await host.until("session-status")
+    expect(host.story()).toEqual(["session-settled", "idle"])
+    const reads = host.server.asked(HISTORY).length
+    await host.deliver(idle)
+    await host.until("session-status", 2)
+    expect(host.server.asked(HISTORY)).toHaveLength(reads + 1)
+  })
+
+  it("is told again for a prompt that fails while an earlier run's history still does not settle", async () => {
+    const host = await subscribed()
+    host.server.routes[HISTORY] = { body: history({}) }
+    await host.deliver(failure(), idle)
+    await host.until("session-status")
+    await host.deliver(failure())
+    await host.until("session-settlement-failed", 2)
+    expect(host.story()).toEqual(["error", "session-settlement-failed", "idle", "error", "session-settlement-failed"])
+  })
+
+  it("comes with a reason when the connection to the server's host is lost", async () => {
+    const host = await subscribed()
+    await host.deliver(busy)
+    host.server.loseConnection(new Error("Связь прервана"))
+    await host.until("event-stream-connected", 2)
+    expect(host.story()).toEqual(["busy", "error", "session-settlement-failed"])
+    expect(host.all("error")).toMatchObject([{ sessionID, message: "Связь прервана. Выполнение остановлено." }])
+  })
+
   it("gives up on a chat that is gone", async () => {
     const host = await subscribed()
     delete host.server.routes[HISTORY]
@@ -164,18 +196,21 @@ describe("the end of a run", () => {
 })
 
 describe("a 401", () => {
-  it.each([
-    ["of the gateway signs out", "zodezidez", undefined, true],
-    ["of another provider does not", "other", undefined, false],
-    ["of another provider, whose message began before the stream, does not", undefined, "other", false],
-    ["without any answer signs out", undefined, undefined, true],
-  ])("%s", async (_, streamed, stored, signsOut) => {
+  const refusal = failure({ message: "Нет", statusCode: 401 })
+
+  it("is only shown while the account service accepts the token", async () => {
     const host = await subscribed()
-    host.server.routes[HISTORY] = { body: history(stored ? { providerID: stored, finish: "error" } : undefined) }
-    await host.deliver(streamed ? answer({ providerID: streamed }) : "", failure({ message: "Нет", statusCode: 401 }))
-    await host.until("session-settled")
-    expect(host.all("error")[0]!.status).toBe(signsOut ? 401 : undefined)
-    expect(host.state).toEqual({ token: signsOut ? "" : "token", isServerStopped: signsOut })
+    await host.deliver(refusal)
+    expect(await host.until("error")).toMatchObject([{ message: "Нет" }])
+    expect(host.state).toEqual({ token: "token", isServerStopped: false })
+  })
+
+  it("ends a sign-in that the account service refuses too", async () => {
+    const host = await subscribed()
+    host.account.isRefused = true
+    await host.deliver(refusal)
+    await expect.poll(() => host.state, patiently).toEqual({ token: "", isServerStopped: true })
+    expect(host.all("error")).toEqual([])
   })
 })
 
@@ -243,15 +278,36 @@ describe("notifications", () => {
     const { shell, page, chat, deliver, until } = await subscribed()
     await deliver(permission("per_1"), permission("per_2"))
     await until("permission-asked", 2)
-    expect(shell.seen.notifications).toMatchObject([{ body: "Агент ждёт разрешения", silent: false }])
+    await expect.poll(() => shell.seen.notifications).toMatchObject([{ body: "Агент ждёт разрешения", silent: false }])
     await deliver(idle)
     await until("session-status")
     await deliver(permission("per_3"))
     await until("permission-asked", 3)
-    expect(shell.seen.notifications).toHaveLength(2)
+    await expect.poll(() => shell.seen.notifications).toHaveLength(2)
 
     shell.seen.notifications[0]!.click()
     expect(shell.seen.calls).toEqual(["focus"])
     expect(page.pushed("notification:open-chat")).toEqual([chat])
+  })
+
+  it("of a sub-agent open the chat that it works for, and don't come while the user looks at that", async () => {
+    const { server, shell, page, workspace, deliver } = await subscribed()
+    const opened = () => {
+      for (const { click } of shell.seen.notifications.splice(0)) click()
+      return page.pushed<{ sessionID: string }>("notification:open-chat").map((chat) => chat.sessionID)
+    }
+    for (const [id, parentID] of [["ses_1", "ses_2"], ["ses_2", "ses_3"], ["ses_3"]]) {
+      server.routes[`GET /session/${id}`] = { body: { id, parentID } }
+    }
+    shell.answers.focused = true
+    await page.request("notifications:set-active-chat-session", { workspace, sessionID: "ses_3" })
+    await deliver(frame("question.asked", question("que_1")))
+    await expect.poll(() => server.asked("GET /session/ses_3"), patiently).toHaveLength(1)
+    await deliver(frame("question.asked", { ...question("que_2"), sessionID: "ses_9" }))
+    await expect.poll(opened, patiently).toEqual(["ses_9"])
+
+    shell.answers.focused = false
+    await deliver(permission("per_1"))
+    await expect.poll(opened, patiently).toEqual(["ses_9", "ses_3"])
   })
 })

@@ -3,7 +3,8 @@ import { setMaxListeners } from "node:events"
 import { readFile } from "node:fs/promises"
 import type { Client, ConnectConfig } from "ssh2"
 import { sshAgentPath } from "./agent.ts"
-import { abortError, ConnectionLostError } from "./errors.ts"
+import { abortError, ConnectionLostError, sshConnectionErrorMessage } from "./errors.ts"
+import { privateKeyProblem } from "./private-key.ts"
 
 const READY_TIMEOUT_MS = 15_000
 const SSH_KEEPALIVE_INTERVAL_MS = 15_000
@@ -65,13 +66,19 @@ async function openClient(config: ConnectConfig, trusted: string | undefined, si
       if (presented !== trusted) refused = new UntrustedHostKeyError(presented)
       return presented === trusted
     }
-    client.on("error", fail).on("end", close).on("close", close)
+    client.on("error", (cause) => fail(new Error(sshConnectionErrorMessage(cause), { cause })))
+    client.on("end", close).on("close", close)
     client.on("ready", () => {
       signal?.removeEventListener("abort", abort)
       resolve({ client, closed: closing.signal, end })
     })
-    // Without `setNoDelay` every command waits for a delayed acknowledgement or two.
-    client.connect({ ...config, hostHash: "sha256", hostVerifier }).setNoDelay(true)
+    try {
+      // Without `setNoDelay` every command waits for a delayed acknowledgement or two.
+      client.connect({ ...config, hostHash: "sha256", hostVerifier }).setNoDelay(true)
+    } catch (cause) {
+      if (!/privateKey/.test(String(cause))) throw cause
+      throw new Error(privateKeyProblem(String(cause), ssh2.utils, config), { cause })
+    }
     signal?.addEventListener("abort", abort)
   })
 }

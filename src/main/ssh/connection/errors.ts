@@ -11,6 +11,13 @@ export class CommandTimeoutError extends Error {
   }
 }
 
+/** The login shell has run nothing of a command, whatever its exit code. */
+export class NotPosixShellError extends Error {
+  constructor() {
+    super("Пользователю SSH-сервера нужна POSIX-совместимая оболочка входа, например bash или zsh.")
+  }
+}
+
 export class ConnectionLostError extends Error {
   constructor(cause?: unknown) {
     super("SSH-соединение прервано", { cause })
@@ -28,7 +35,8 @@ export function sshConnectionErrorMessage(error: unknown): string {
   if (path) return message
   if (code === "ENOTFOUND") return "SSH-хост не найден. Проверьте адрес сервера."
   if (code === "ECONNREFUSED") return "SSH-сервер отклонил подключение. Проверьте порт и доступность SSH."
-  if (["ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH"].includes(code)) {
+  const isUnreachable = ["ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH", "ECONNRESET", "EPIPE"].includes(code)
+  if (isUnreachable || /timed out|timeout|connection lost/i.test(message)) {
     return "Не удалось связаться с SSH-сервером. Проверьте сеть, адрес и порт."
   }
   if (/authentication methods failed|authentication failure|permission denied/i.test(message)) {

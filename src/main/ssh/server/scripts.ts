@@ -1,5 +1,5 @@
-// The shell commands that start, watch and stop a workspace's server on its host. Secrets come on standard input and
-// go into the environment: a command line can be read by every user there.
+// The shell commands that start, watch and stop a workspace's server on its host. Secrets go from standard input to
+// standard input: every user there can read a command line, and the agent's commands the environment of their server.
 import { posix } from "node:path"
 import { pathToFileURL } from "node:url"
 import { SERVER_USERNAME } from "../../server/protocol.ts"
@@ -10,8 +10,15 @@ import { PROGRAM_FOLDER } from "./deploy.ts"
 
 const SCRIPT = "remote-server.js"
 
+/** What the server reads from its standard input. */
+export interface Secrets {
+  readonly password: string
+  readonly token: string
+}
+
 export interface ServerPlace {
   readonly workspaceID: string
+  readonly installation: string
   readonly layout: RemoteLayout
 }
 
@@ -27,13 +34,15 @@ export interface Launch extends ServerPlace {
 
 /**
  * A server is known by the end of its command line, never by a stored id alone, which may be a stranger's by now. That
- * end is put together by the shell, so the shells that run these commands don't have it.
+ * end is put together by the shell, so the shells that run these commands don't have it. It names the installation too:
+ * another computer may have a server for the same workspace, with turns under way.
  */
-const prelude = ({ workspaceID, layout }: ServerPlace) => `
-id=${shellQuote(workspaceID)} pidfile=${shellQuote(layout.pidFile)} ready=${shellQuote(layout.readyFile)}
+const prelude = ({ workspaceID, installation, layout }: ServerPlace) => `
+id=${shellQuote(workspaceID)} installation=${shellQuote(installation)}
+pidfile=${shellQuote(layout.pidFile)} ready=${shellQuote(layout.readyFile)}
 is_server() {
   line=$(tr '\\000' ' ' 2>/dev/null < "/proc/$1/cmdline" || ps -o args= -p "$1" 2>/dev/null)
-  case \${line% } in */${SCRIPT}" --workspace=$id") ;; *) return 1 ;; esac
+  case \${line% } in */${SCRIPT}" --installation=$installation --workspace=$id") ;; *) return 1 ;; esac
 }
 stop_server() {
   is_server "$1" && kill -s TERM "$1" 2>/dev/null || return 0
@@ -68,12 +77,16 @@ suspects() {
   fi
 }`
 
-/** Reads the password, the token and the authentication content, and prints the server's process id. */
+/**
+ * Reads the secrets, and prints the server's process id. A variable of the user's own that is exported, or `set -a`,
+ * would take them into the environment.
+ */
 export function remoteStartCommand(launch: Launch) {
-  const { layout, deployed } = launch
+  const { layout, deployed, runtime } = launch
   const plugin = pathToFileURL(posix.join(deployed, "velto-dev-server-plugin.js"), { windows: false }).href
   const settings = Object.entries({
     RODEZARUR_OZIRUZ_IDI: layout.config,
+    ZODEZIDEZ_SKILL_FOLDER: layout.skills,
     ZODEZIDEZ_SERVER_USERNAME: SERVER_USERNAME,
     ZODEZIDEZ_CLIENT: "desktop",
     ZODEZIDEZ_CONFIG_CONTENT: configWithVeltoPlugin(undefined, plugin, []),
@@ -82,25 +95,28 @@ export function remoteStartCommand(launch: Launch) {
     RADAD_TETHERED: launch.isTethered ? "1" : "",
   })
   return `${prelude(launch)}
-IFS= read -r password && IFS= read -r token && IFS= read -r auth || exit 1
+set +a
+unset secrets
+IFS= read -r secrets || exit 1
 run=${shellQuote(layout.run)} lock=${shellQuote(layout.lockFolder)} log=${shellQuote(layout.logFile)}
-(umask 077 && mkdir -p "$run") && chmod 700 "$run" || exit 1
+(umask 077 && mkdir -p "$run" ${shellQuote(layout.config)}) && chmod 700 "$run" || exit 1
+chmod 700 ${shellQuote(layout.folder)}
 ${TAKE_LOCK}
 ${LIST_SUSPECTS}
 for old in $(suspects) $(cat "$pidfile" 2>/dev/null); do stop_server "$old"; done
 rm -f "$pidfile" "$ready" "$log"
 cd ${shellQuote(launch.directory)} || exit 1
 export ${settings.map(([name, value]) => `${name}=${shellQuote(value)}`).join(" ")}
-export PATH="$PATH":${shellQuote(posix.join(deployed, PROGRAM_FOLDER))}
-ZODEZIDEZ_SERVER_PASSWORD=$password ZODEZIDEZ_API_KEY=$token ZODEZIDEZ_AUTH_CONTENT=$auth \\
-  nohup ${shellQuote(launch.runtime)} ${shellQuote(posix.join(deployed, SCRIPT))} "--workspace=$id" \\
-  < /dev/null > "$log" 2>&1 &
+export PATH="$PATH":${shellQuote(`${posix.join(deployed, PROGRAM_FOLDER)}:${posix.dirname(runtime)}`)}
+cat << end | nohup ${shellQuote(runtime)} ${shellQuote(posix.join(deployed, SCRIPT))} \\
+  "--installation=$installation" "--workspace=$id" > "$log" 2>&1 &
+$secrets
+end
 printf %s "$!" > "$pidfile"
 printf %s "$!"`
 }
 
-export const startInput = (password: string, token: string) =>
-  `${password}\n${token}\n${JSON.stringify({ zodezidez: { type: "api", key: token } })}\n`
+export const startInput = (secrets: Secrets) => `${JSON.stringify(secrets)}\n`
 
 /** Prints the port as soon as the server has one, and nothing when the server ends first. */
 export const remotePortCommand = ({ layout }: ServerPlace, pid: string) => `

@@ -1,12 +1,13 @@
 // The life of a remote server, with the real start script around a stand-in for the agent server.
 import { spawn } from "node:child_process"
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from "node:fs"
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
 import { join } from "node:path"
 import { type Files, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { isRunning } from "@zodezidez/core/testing/is-running"
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
 import { ensureBuilt } from "../../../../scripts/build/index.ts"
 import { healthCheck } from "../../server/request.ts"
+import { installationName } from "../connection/installation.ts"
 import type { SshNeeds } from "../service.ts"
 import { testService } from "../testing/service.ts"
 import { hasSshd, hasSystemRuntime, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
@@ -38,12 +39,16 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
     return folder
   }
 
-  async function open(needs: Partial<SshNeeds> = {}, on = host) {
-    const service = testService({ serverFolder: bundle(), ...needs })
+  async function open(needs: Partial<SshNeeds> = {}, on = host, project = temporaryFolder()) {
+    const userData = temporaryFolder()
+    const service = testService({ serverFolder: bundle(), userData, ...needs })
     onTestFinished(service.stop)
-    const id = await service.add(on.fields(temporaryFolder()))
+    const id = await service.add(on.fields(project))
+    const installation = await installationName(userData)
     const own = (path: string) => join(on.home, ".velto-code", path)
-    return { service, id, own, start: async (token = "token") => (await service.server(id, token))! }
+    const skills = () => readdirSync(own(`skills/${installation}/${id}`)).filter((name) => !name.startsWith("."))
+    const start = async (token = "token") => (await service.server(id, token))!
+    return { service, id, own, run: own(`run/${installation}`), skills, start }
   }
 
   function stranger(...args: string[]) {
@@ -53,9 +58,10 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
   }
 
   it("is started once for all who ask, anew for another token, and stopped with its project", async () => {
-    const { service, id, start } = await open()
+    const { service, id, own, start } = await open()
     const [first, same] = await Promise.all([start(), start()])
     expect(same).toBe(first)
+    expect(statSync(own(".")).mode & 0o777).toBe(0o700)
     const second = await start("other")
     expect([await healthCheck(first), await healthCheck(second), host.servers().length]).toEqual([false, true, 1])
     await service.remove(id)
@@ -82,7 +88,7 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
   })
 
   it("with a far gateway outlives its connection until the next start, which spares strangers", async () => {
-    const { service, id, own, start } = await open({ gatewayUrl: FAR_GATEWAY })
+    const { service, id, run, start } = await open({ gatewayUrl: FAR_GATEWAY })
     const first = await start()
     const [old] = host.servers()
     host.cutConnections()
@@ -91,14 +97,40 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
     expect(host.servers()).toEqual([old])
 
     const strangers = [stranger(), stranger("grep", `--workspace=${id}`)]
-    writeFiles(own("run"), { [`${id}.pid`]: String(strangers[0]) })
+    writeFiles(run, { [`${id}.pid`]: String(strangers[0]) })
     await start()
     expect([isRunning(old), host.servers().length, ...strangers.map(isRunning)]).toEqual([false, 1, true, true])
   })
 
+  it("leaves the server and the skills of another computer alone", async () => {
+    const project = temporaryFolder()
+    const computer = (skill: string) =>
+      open({ gatewayUrl: FAR_GATEWAY, skillFolder: temporaryFolder({ [`${skill}/SKILL.md`]: "" }) }, host, project)
+    const [here, there] = [await computer("a"), await computer("b")]
+    const first = await here.start()
+    const second = await there.start()
+    await here.start("other")
+    expect([await healthCheck(first), await healthCheck(second), host.servers().length]).toEqual([false, true, 2])
+    expect([here.skills(), there.skills()]).toEqual([["a"], ["b"]])
+  })
+
+  it("has its secrets in its memory only, and finds the programs beside its Node", async () => {
+    const tell = `import { writeFileSync } from "node:fs"\nwriteFileSync("env.json", JSON.stringify(process.env))`
+    const project = temporaryFolder()
+    const token = "a token"
+    await (await open({ serverFolder: bundle({ "index.js": `${tell}${HEALTHY}` }) }, host, project)).start(token)
+    const env = JSON.parse(readFileSync(join(project, "env.json"), "utf8"))
+    expect(env).toMatchObject({ ZODEZIDEZ_API_KEY: token, ZODEZIDEZ_SERVER_PASSWORD: expect.stringMatching(/^.{36}$/) })
+    expect(env.PATH.split(":").at(-1)).toBe(host.bin)
+    const [pid] = host.servers()
+    const visible = ["environ", "cmdline"].map((file) => readFileSync(`/proc/${pid}/${file}`, "utf8")).join()
+    expect(visible).toContain("ZODEZIDEZ_GATEWAY_URL")
+    for (const secret of [token, env.ZODEZIDEZ_SERVER_PASSWORD]) expect(visible).not.toContain(secret)
+  })
+
   it("breaks a lock whose holder is dead, or that is old and names none", async () => {
-    const { id, own, start } = await open()
-    const lock = own(`run/${id}.lock`)
+    const { id, run, start } = await open()
+    const lock = join(run, `${id}.lock`)
     writeFiles(lock, { pid: "99999999" })
     await (await start()).stop()
     mkdirSync(lock)
@@ -139,13 +171,14 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
 
   it("loses a skill that was removed here", async () => {
     const skillFolder = temporaryFolder({ "a/SKILL.md": "", "b/SKILL.md": "" })
-    const { service, id, own, start } = await open({ skillFolder })
-    const skills = () => readdirSync(own(`config/${id}/skill`)).filter((name) => !name.startsWith("."))
+    const { service, id, own, skills, start } = await open({ skillFolder })
+    // As an earlier version left it.
+    writeFiles(own(`config/${id}/skill`), { ".mirrored": "", "c/SKILL.md": "" })
     await start()
     expect(skills()).toEqual(["a", "b"])
     rmSync(join(skillFolder, "a"), { recursive: true })
     await service.mirrorSkills(id)
-    expect(skills()).toEqual(["b"])
+    expect([skills(), existsSync(own(`config/${id}/skill`))]).toEqual([["b"], false])
   })
 
   it("passes over Node 22.15 for one of the version manager", async ({ skip }) => {

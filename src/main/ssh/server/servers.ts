@@ -15,6 +15,8 @@ export interface RemoteServersNeeds {
   /** The user's global skills on this machine. */
   readonly skillFolder: string
   readonly gatewayUrl: string
+  /** The name of this installation on hosts. */
+  readonly installation: () => Promise<string>
   readonly writeDiagnostic: WriteDiagnostic
 }
 
@@ -27,7 +29,7 @@ interface Entry {
 }
 
 export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersNeeds) {
-  const { serverFolder, skillFolder, gatewayUrl, writeDiagnostic } = needs
+  const { serverFolder, skillFolder, gatewayUrl, installation, writeDiagnostic } = needs
   const entries = new Map<string, Entry>()
   const stops = new Set<Promise<void>>()
   const inTurn = createKeyedQueue()
@@ -64,11 +66,11 @@ export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersN
         const record = await store.find(id)
         if (!record) return undefined
         report?.({ stage: "starting-server", remotePath: record.remotePath })
-        const settings = { record, token, gatewayUrl, skillFolder, signal }
+        const settings = { record, token, gatewayUrl, skillFolder, installation: await installation(), signal }
         entry.running = await startServer({ ...settings, bundles: bundles(), onGone: stop })
         signal.throwIfAborted()
         writeDiagnostic({ event: "ssh", code: "sidecar-ready", workspaceID: id })
-        return { ...entry.running.address, token, stop }
+        return { ...entry.running.address, token, stop, lost: entry.running.connection.closed }
       } catch (error) {
         throw signal.aborted ? new Error(CANCELLED) : error
       } finally {

@@ -92,4 +92,4 @@ function billingLast(messages: Messages) {
   return [...unique.filter((message) => !hasBillingNotice(message)), ...unique.filter(hasBillingNotice)]
 }
 
-const withoutSource = ({ source: _source, ...message }: PresentedMessage): PresentedMessage => message
+const withoutSource = ({ source: _source, unsent: _unsent, ...message }: PresentedMessage): PresentedMessage => message

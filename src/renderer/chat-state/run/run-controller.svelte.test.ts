@@ -22,10 +22,12 @@ describe("a typed prompt is not lost", () => {
     desktop.script({ sendPrompt: failWith("Нет связи") })
     expect(await submit("Потерянный")).toBe(false)
     expect([errors, chat.running, chat.canRevert]).toEqual([["Нет связи"], false, true])
+    expect(chat.messages.map(({ unsent }) => unsent)).toEqual([undefined, undefined, true])
 
     desktop.script(desktop.standard)
     desktop.push({ type: "event-stream-connected", workspace })
     await answered()
+    expect(chat.canResumeTask).toBe(false)
     await submit("Следующий")
     agent.say("Готово")
     agent.finish()
@@ -141,10 +143,10 @@ describe("a run ends", () => {
     agent.push({ type: "session-status", status: "busy" })
     expect(chat.running).toBe(false)
     await submit("Начни")
-    agent.push({ type: "error", message: "Вход истёк", status: 401 })
+    agent.push({ type: "error", message: "Отказ" })
     expect(chat.running).toBe(true)
     desktop.push({ type: "error", workspace, message: "Сбой" })
-    expect([chat.running, errors]).toEqual([false, ["Сбой"]])
+    expect([chat.running, errors]).toEqual([false, ["Отказ", "Сбой"]])
   })
 
   test("before its send is answered, and the chat neither runs again nor keeps an admitted prompt", async () => {

@@ -69,13 +69,12 @@ export class RunFollower {
     if (!run.isCurrentCompletedTurn) run.markBusy(status)
   }
 
-  #handleError({ sessionID, message, status, kind }: RunEventOf<"error">) {
+  #handleError({ sessionID, message, kind }: RunEventOf<"error">) {
     const { chat, run } = this.#parts
     if (sessionID) this.#onChatError()
     if (run.stopExpected && isAbortError(message)) return
     if (kind === "billing") this.#showBillingNotice(message || "Для продолжения работы пополните баланс.")
-    // On 401 the host signs the user out, which says enough.
-    else if (status !== 401) chat.onError(new Error(message))
+    else chat.onError(new Error(message))
     // The host settles only a session that it can name.
     if (!sessionID) this.#ending.settleSessionWithoutHistory()
   }

@@ -78,7 +78,7 @@ export class RunStarter {
 
   get canResumeInterruptedTask() {
     const { chat, run } = this.#parts
-    const last = chat.messages.at(-1)
+    const last = chat.messages.findLast(({ unsent }) => !unsent)
     if (!chat.session || !chat.messagesLoaded || run.running || chat.reverting || run.isCurrentCompletedTurn)
       return false
     if (!last || hasCompaction(last) || chat.messages.some(({ pending }) => pending)) return false
@@ -164,6 +164,8 @@ export class RunStarter {
   async #handleFailure(send: Send, error: unknown, onLost: (() => void) | undefined) {
     const { chat, run } = this.#parts
     const shown = findMessage(chat, send.messageID)
+    // If the prompt has arrived after all, the server's copy takes the place of this one.
+    if (shown?.source) updateMessage(chat, send.messageID, (message) => ({ ...message, unsent: true }))
     if (shown && onLost) this.#unsent.push({ send, onLost })
     if (run.pendingClientRunID !== send.clientRunID) {
       if (shown) return

@@ -202,6 +202,25 @@ describe("a revert", () => {
     expect([has("agent.txt"), text("mine.txt"), text("a.txt")]).toEqual([false, "моё\n", "правка\n"])
   })
 
+  it("names a file that the agent wrote over outside Git, and no other", async () => {
+    const { workspace, path, text } = await open(temporaryFolder({ "known.txt": "моё\n" }))
+    const filePath = path("known.txt")
+    const chat = await send(
+      { workspace },
+      [{ tool: "read", input: { filePath } }],
+      write(filePath),
+      write(path("new")),
+      done,
+    )
+    await ended(chat)
+    const written = text("known.txt")
+    expect(await running.bridge.revertChatMessage(chat)).toEqual({
+      revertMessageID: chat.messageID,
+      warning: "Чат откачен, но изменения модели в этих файлах остались: known.txt.",
+    })
+    expect(text("known.txt")).toBe(written)
+  })
+
   it("outside Git restores a CR LF file byte for byte, and removes a written one", async () => {
     const original = "\uFEFFодин\r\nдва\r\nтри"
     const { workspace, path, has, text } = await open(temporaryFolder({ "crlf.txt": original }))

@@ -64,9 +64,13 @@ const make = Effect.gen(function* () {
     sessionID: ID,
     operation: (session: Info) => Effect.Effect<A, E, Database.Service | Event.Service | Snapshot.Service>,
   ) =>
-    Effect.flatMap(get(sessionID), (session) =>
-      Effect.provide(operation(session), Layer.orDie(locations.get(session.location))),
-    ).pipe(
+    Effect.gen(function* () {
+      const session = yield* get(sessionID)
+      const place =
+        (yield* store.place(session)) ??
+        (yield* Effect.die(new Error("The workspace of the session is not served by this API")))
+      return yield* Effect.provide(operation(session), Layer.orDie(locations.get(place)))
+    }).pipe(
       Effect.provideService(Database.Service, database),
       Effect.provideService(Event.Service, events),
       reverts.withLock(sessionID),
@@ -93,10 +97,22 @@ const make = Effect.gen(function* () {
 
     prompt: Effect.fn("V2Session.prompt")(function* (input) {
       const { sessionID, id = SessionMessage.ID.create(), delivery = "steer" } = input
-      yield* get(sessionID)
+      if (!(yield* store.place(yield* get(sessionID)))) return yield* unavailable("prompt")
       const request = { id, sessionID, prompt: resolvePrompt(input.prompt), delivery }
-      const admitted = yield* Effect.catchDefect(SessionInput.admit(db, events, request), (defect) =>
-        defect instanceof SessionInput.LifecycleConflict ? Effect.undefined : Effect.die(defect),
+      const admit = Effect.gen(function* () {
+        const { revert } = yield* get(sessionID)
+        // New work makes a staged revert final, or else clearing that would overwrite the work. A prompt that comes again, or
+        // will be refused for its id, is none.
+        const isKnown = (yield* SessionInput.find(db, id)) ?? (yield* store.message(id))
+        if (revert && !isKnown) yield* SessionRevert.commit({ id: sessionID, revert })
+        return yield* SessionInput.admit(db, events, request)
+      })
+      const admitted = yield* admit.pipe(
+        Effect.provideService(Event.Service, events),
+        Effect.catchDefect((defect) =>
+          defect instanceof SessionInput.LifecycleConflict ? Effect.undefined : Effect.die(defect),
+        ),
+        reverts.withLock(sessionID),
       )
       if (!admitted || !SessionInput.equivalent(admitted, request)) {
         return yield* new PromptConflictError({ sessionID, messageID: id })

@@ -7,6 +7,7 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import * as Config from "./config.ts"
 import { makeLocationNode } from "./effect/app-node.ts"
 import * as FSUtil from "./fs-util.ts"
+import { holdsHome } from "./git/own-folders.ts"
 import { locate } from "./git/snapshot-directory.ts"
 import * as Expiry from "./git/snapshot-expiry.ts"
 import * as Git from "./git.ts"
@@ -70,7 +71,8 @@ const make = Effect.gen(function* () {
   const { data } = yield* Global.Service
   const { directory, project, vcs } = yield* Location.Service
   const config = yield* Config.Service
-  const enabled = vcs?.type === "git" && Config.latest(yield* config.entries(), "snapshots") !== false
+  const isWanted = Config.latest(yield* config.entries(), "snapshots") !== false
+  const enabled = vcs?.type === "git" && !holdsHome(directory) && isWanted
 
   /** Looked for when it is first needed: most locations never take a snapshot. */
   let source: Git.Repository | undefined

@@ -10,7 +10,7 @@ import { FileAttachment, Prompt } from "./prompt.ts"
 import * as Revert from "./revert.ts"
 import { SessionDelivery } from "./session-delivery.ts"
 import { SessionID } from "./session-id.ts"
-import { CompactionReason, ID as MessageID, TokenUsage, UnknownError } from "./session-message.ts"
+import { CompactionReason, FoundFile, ID as MessageID, TokenUsage, UnknownError } from "./session-message.ts"
 
 export { FileAttachment, UnknownError }
 
@@ -85,6 +85,7 @@ export const Step = {
       snapshot: optional(Schema.String),
       /** What changed between the snapshots before and after the step. */
       files: optional(Schema.Array(RelativePath)),
+      found: optional(Schema.Array(FoundFile)),
     },
     2,
   ),

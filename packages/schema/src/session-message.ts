@@ -173,6 +173,10 @@ export type AssistantTool = typeof AssistantTool.Type
 export const AssistantContent = Schema.Union([AssistantText, AssistantReasoning, AssistantTool])
 export type AssistantContent = typeof AssistantContent.Type
 
+/** A changed file that had been saved after the step's first snapshot, and a later one that has it as the step found it. */
+export const FoundFile = Schema.Struct({ path: RelativePath, snapshot: Schema.String })
+export type FoundFile = typeof FoundFile.Type
+
 /** One step of the model. */
 export const Assistant = Schema.Struct({
   ...Base,
@@ -186,6 +190,7 @@ export const Assistant = Schema.Struct({
       start: optional(Schema.String),
       end: optional(Schema.String),
       files: optional(Schema.Array(RelativePath)),
+      found: optional(Schema.Array(FoundFile)),
     }),
   ),
   /** "error" when the step failed. */

@@ -20,7 +20,10 @@ export const conflict = ({ messageID: resource }: Session.PromptConflictError) =
 }
 
 export const unavailable = ({ operation }: Session.OperationUnavailableError) => {
-  const message = `Session ${operation} is not available yet`
+  const message =
+    operation === "prompt"
+      ? "The workspace of the session is not served by this API"
+      : `Session ${operation} is not available yet`
   return Effect.fail(new Errors.ServiceUnavailableError({ message, service: `session.${operation}` }))
 }
 

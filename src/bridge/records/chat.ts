@@ -78,11 +78,12 @@ export interface ImageBlock {
   filename: string
 }
 
+/** An attachment that is no image. */
 export interface FileBlock {
   id: string
   type: "file"
   url: string
-  mime: "application/pdf"
+  mime: string
   filename: string
 }
 
@@ -137,6 +138,8 @@ export interface DocumentBlock {
   id: string
   type: "document"
   filename: string
+  /** As in `StagedDocument`. */
+  path: string
 }
 
 export type ChatBlock =
@@ -280,6 +283,11 @@ export type MessagePageRequest = SessionRef & { before?: string }
 export type SummarizeRequest = SessionRef & ModelRef & { contextWindow?: number }
 export type MessageRequest = SessionRef & { messageID: string }
 export type RevertRequest = MessageRequest & { partID?: string }
+export interface RevertResult {
+  revertMessageID: string
+  /** For the user: which files are still as the model wrote them. */
+  warning?: string
+}
 export type QuestionRejection = SessionRef & { requestID: string }
 /** One list of chosen labels for each question. */
 export type QuestionAnswer = QuestionRejection & { answers: string[][] }

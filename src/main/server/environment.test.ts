@@ -4,7 +4,13 @@ import { sidecarEnvironment } from "./environment.ts"
 import { parseCommand } from "./protocol.ts"
 import { configWithVeltoPlugin } from "./sidecar-env.ts"
 
-const common = { version: "1.2.3", gatewayUrl: "http://gateway", deviceID: undefined, loginShell: undefined }
+const common = {
+  version: "1.2.3",
+  gatewayUrl: "http://gateway",
+  profileFolder: "/profile",
+  deviceID: undefined,
+  loginShell: undefined,
+}
 
 it("lays the host's variables over the login shell's, without npm's and without an inherited device", () => {
   const host = {
@@ -23,6 +29,7 @@ it("lays the host's variables over the login shell's, without npm's and without 
     RODEZARUR_OZIRUZ_IDI: "/config/zodezidez",
     RADAD_DESKTOP_VERSION: "1.2.3",
     ZODEZIDEZ_GATEWAY_URL: "http://gateway",
+    ZODEZIDEZ_PROFILE_FOLDER: "/profile",
   })
 })
 

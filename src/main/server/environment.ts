@@ -9,6 +9,7 @@ export interface EnvironmentSources {
   readonly loginShell: NodeJS.ProcessEnv | undefined
   readonly version: string
   readonly gatewayUrl: string
+  readonly profileFolder: string
   readonly deviceID: string | undefined
   /** Goes last on the search path, so that the user's own `rg` comes first. */
   readonly ripgrepFolder: string | undefined
@@ -29,6 +30,7 @@ export const sidecarEnvironment = (sources: EnvironmentSources) => {
     RODEZARUR_OZIRUZ_IDI: canonicalGlobalConfigDirectory(host, platform),
     RADAD_DESKTOP_VERSION: sources.version,
     ZODEZIDEZ_GATEWAY_URL: sources.gatewayUrl,
+    ZODEZIDEZ_PROFILE_FOLDER: sources.profileFolder,
     ...(deviceID && { RADAD_INSTANCE_ID: deviceID }),
   }
   if (ripgrepFolder) {

@@ -10,7 +10,7 @@ import { getUserShell, loadShellEnv } from "./login-shell.ts"
 import { isVeltoModelLimit, type ModelLimit, SERVER_USERNAME } from "./protocol.ts"
 
 export interface StartNeeds {
-  readonly app: Pick<ShellApp, "version" | "platform">
+  readonly app: Pick<ShellApp, "version" | "platform"> & { readonly paths: Pick<ShellApp["paths"], "userData"> }
   readonly children: ShellChildren
   readonly account: {
     readonly gatewayUrl: string
@@ -25,7 +25,7 @@ export interface StartNeeds {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-const gather = async ({ app: { platform, version }, account }: StartNeeds, signal: AbortSignal) => {
+const gather = async ({ app: { platform, version, paths }, account }: StartNeeds, signal: AbortSignal) => {
   const [token, limits, deviceID, loginShell, ripgrepFolder] = await Promise.all([
     account.getVeltoToken(),
     // Without the list the server works with the limits of its own catalogue.
@@ -41,6 +41,7 @@ const gather = async ({ app: { platform, version }, account }: StartNeeds, signa
     loginShell,
     version,
     gatewayUrl,
+    profileFolder: paths.userData,
     deviceID,
     ripgrepFolder,
   })

@@ -1,5 +1,6 @@
 // Opening, paging, compacting, reverting and editing a chat, and loading its sub-tasks.
 import { afterEach, describe, expect, test, vi } from "vitest"
+import type { PromptAttachment } from "../../bridge/records/chat.ts"
 import { answered } from "../testing/app.ts"
 import { openChatSession } from "../testing/chat-session.ts"
 import { assistantMessage, compactionBlock, failWith, taskBlock, userMessage, workspace } from "../testing/desktop.ts"
@@ -94,6 +95,12 @@ test("compacting is refused while the server is busy, and otherwise lasts until 
 })
 
 describe("reverting and editing", () => {
+  const edited = (prompt: string, attachments: PromptAttachment[] = []) => ({
+    prompt,
+    attachments,
+    stagedDocuments: [],
+  })
+
   const delegated = (child: string) => [
     userMessage(`u-${child}`, "Сделай"),
     assistantMessage(`a-${child}`, [taskBlock(child, child)]),
@@ -107,12 +114,12 @@ describe("reverting and editing", () => {
     const { desktop, chat, errors } = await openChatSession(delegated("child"), family())
     desktop.script({
       revertChatMessage: ({ sessionID, messageID }) =>
-        sessionID === "grandchild" ? failWith("Сбой")() : { revertMessageID: messageID },
+        sessionID === "grandchild" ? failWith("Сбой")() : { revertMessageID: messageID, warning: "Остался a.env" },
     })
     expect(await chat.revertLastTurn("u-child")).toBe(true)
     expect(desktop.calls("revertChatMessage").map(([{ sessionID }]) => sessionID)).toEqual(["grandchild", "child", "a"])
     expect([chat.messages, chat.canRevert, chat.reverting]).toEqual([[], false, false])
-    expect(errors).toEqual([expect.stringContaining("одной дочерней сессии")])
+    expect(errors).toEqual([expect.stringContaining("одной дочерней сессии"), "Остался a.env"])
   })
 
   test("reverted messages stay hidden after a reconnect", async () => {
@@ -128,7 +135,7 @@ describe("reverting and editing", () => {
     async (mode) => {
       const { desktop, chat, texts } = await openChatSession(turns(2))
       chat.prompt = "Черновик"
-      expect(await chat.submitEditedMessage("u1", " Иначе ", [], mode)).toBe(true)
+      expect(await chat.submitEditedMessage("u1", edited(" Иначе "), mode)).toBe(true)
       expect([texts(), chat.prompt]).toEqual([["Вопрос 0", "Ответ 0", "Иначе"], "Черновик"])
       const deleted = desktop.calls("deleteChatMessage").map(([{ messageID }]) => messageID)
       expect(deleted).toEqual(mode === "messages" ? ["a1", "u1"] : [])
@@ -145,9 +152,9 @@ describe("reverting and editing", () => {
     vi.useFakeTimers()
     desktop.script({ getRunStatus })
     chat.prompt = "Черновик"
-    const edited = chat.submitEditedMessage("u0", "Иначе", [picture], "checkpoint")
+    const answer = chat.submitEditedMessage("u0", edited("Иначе", [picture]), "checkpoint")
     await vi.advanceTimersByTimeAsync(2000)
-    expect([await edited, sent(), errors]).toEqual([false, [], [error]])
+    expect([await answer, sent(), errors]).toEqual([false, [], [error]])
     expect([chat.prompt, chat.attachments]).toEqual(["Черновик\n\nИначе", [picture]])
   })
 
@@ -156,7 +163,7 @@ describe("reverting and editing", () => {
     desktop.script({
       deleteChatMessage: (request) => request.messageID === "a1" && desktop.standard.deleteChatMessage(request),
     })
-    expect(await chat.submitEditedMessage("u0", "Иначе", [], "messages")).toBe(false)
+    expect(await chat.submitEditedMessage("u0", edited("Иначе"), "messages")).toBe(false)
     expect([texts(), errors]).toEqual([
       ["Вопрос 0", "Ответ 0", "Вопрос 1"],
       ["Сервер не подтвердил удаление сообщения"],

@@ -12,7 +12,10 @@ import { at, repository, temporaryFolder } from "../testing/git-repository.ts"
 import * as MoveSession from "./move-session.ts"
 
 let session: Partial<Info> | undefined
-const store = Layer.mock(SessionStore.Service, { get: () => Effect.succeed(session as Info) })
+const store = Layer.mock(SessionStore.Service, {
+  get: () => Effect.succeed(session as Info),
+  place: ({ location }) => Effect.succeed(location),
+})
 const services = LayerNode.compile(LayerNode.group([MoveSession.node, EventV2.node, ProjectV2.node]), [
   [SessionStore.node, store],
 ])

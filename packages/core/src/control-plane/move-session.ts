@@ -32,6 +32,11 @@ export class DestinationProjectMismatchError extends Schema.TaggedError<Destinat
   { expected: ProjectID, actual: ProjectID },
 ) {}
 
+export class DestinationMissingError extends Schema.TaggedError<DestinationMissingError>()(
+  "MoveSession.DestinationMissingError",
+  { message },
+) {}
+
 export class CaptureChangesError extends Schema.TaggedError<CaptureChangesError>()("MoveSession.CaptureChangesError", {
   message,
 }) {}
@@ -47,16 +52,26 @@ export class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChang
 ) {}
 
 export type Failure =
-  NotFoundError | DestinationProjectMismatchError | CaptureChangesError | ApplyChangesError | ResetSourceChangesError
+  | NotFoundError
+  | DestinationMissingError
+  | DestinationProjectMismatchError
+  | CaptureChangesError
+  | ApplyChangesError
+  | ResetSourceChangesError
 
 export interface Interface {
-  readonly moveSession: (input: Input) => Effect.Effect<void, Failure>
+  /** `stop` ends the session's work. It is run once the move is known to be possible. */
+  readonly moveSession: <E = never, R = never>(
+    input: Input,
+    stop?: Effect.Effect<unknown, E, R>,
+  ) => Effect.Effect<void, Failure | E, R>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/ControlPlaneMoveSession") {}
 
 const make = Effect.gen(function* () {
   const events = yield* EventV2.Service
+  const fs = yield* FSUtil.Service
   const git = yield* Git.Service
   const projects = yield* ProjectV2.Service
   const sessions = yield* SessionStore.Service
@@ -85,21 +100,29 @@ const make = Effect.gen(function* () {
       if (Buffer.compare(yield* git.change.capture(source), carried) !== 0) {
         return yield* Effect.fail(new Error("The source directory changed during the move, so it keeps its changes"))
       }
-      yield* git.change.discard({ ...source, index: "preserve", untracked: "remove" })
+      yield* git.change.discard({ ...source, changes: carried })
     }).pipe(Effect.mapError((cause) => new ResetSourceChangesError({ directory, message: cause.message, cause })))
 
   return Service.of({
-    moveSession: Effect.fn("MoveSession.moveSession")(function* ({ sessionID, destination, moveChanges }) {
+    moveSession: Effect.fn("MoveSession.moveSession")(function* (
+      { sessionID, destination, moveChanges },
+      stop = Effect.void,
+    ) {
       const session = yield* sessions.get(sessionID)
       if (!session) return yield* new NotFoundError({ sessionID })
-      const [source, directory] = [session.location.directory, destination.directory]
+      const { directory: source } = (yield* sessions.place(session)) ?? session.location
+      const { directory } = destination
       if (directory === source) return
+      if (!(yield* fs.isDir(directory))) {
+        return yield* new DestinationMissingError({ message: `Destination directory does not exist: ${directory}` })
+      }
 
       const [from, to] = [yield* projects.resolve(source), yield* projects.resolve(directory)]
       if (session.projectID !== to.id) {
         return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
       }
 
+      yield* stop
       const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : undefined
       if (changes?.length) yield* apply(directory, changes)
       // Git names the top by its real path.
@@ -115,5 +138,5 @@ export const layer = Layer.effect(Service, make)
 export const node = makeGlobalNode({
   service: Service,
   layer,
-  deps: [Git.node, EventV2.node, ProjectV2.node, SessionStore.node],
+  deps: [FSUtil.node, Git.node, EventV2.node, ProjectV2.node, SessionStore.node],
 })

@@ -86,7 +86,12 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
 
   it.effect("captures and discards only what lies in the given folder", () =>
     Effect.gen(function* () {
-      const { git, source, from } = yield* twoWorktrees({ "[a]/kept": "1\n", "a/kept": "1\n", "[a]/staged": "1\n" })
+      const { git, source, from } = yield* twoWorktrees({
+        "[a]/kept": "1\n",
+        "a/kept": "1\n",
+        "[a]/staged": "1\n",
+        "[a]/assumed": "1\n",
+      })
       const link = join(temporaryFolder(), "link")
       symlinkSync(source.path, link)
       const path = AbsolutePath.make(join(link, "[a]"))
@@ -98,23 +103,31 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       source.write({ "[a]/kept": "2\n", "[a]/staged": "3\n", "[a]/new/file": "", "a/kept": "2\n", "a/new": "" })
       const inner = repository({ work: "" })
       renameSync(inner.path, join(source.path, "[a]/inner"))
-      const patch = Buffer.from(yield* git.change.capture(place)).toString()
+      // Not carried, so it must stay: one by rules that go, one since Git was told not to look.
+      source.write({ "[a]/.gitignore": ".env", "[a]/.env": "secret", "[a]/assumed": "2\n" })
+      source.git("update-index", "--assume-unchanged", "[a]/assumed")
+      const changes = yield* git.change.capture(place)
+      const patch = Buffer.from(changes).toString()
       expect([...patch.matchAll(/^diff --git a\/(\S+)/gm)].map(([, name]) => name)).toEqual([
+        "[a]/.gitignore",
         "[a]/kept",
         "[a]/new/file",
         "[a]/staged",
       ])
 
-      yield* git.change.discard({ ...place, index: "preserve", untracked: "remove" })
+      yield* git.change.discard({ ...place, changes })
       expect(source.git("status", "--short").split("\n")).toEqual([
         "M  [a]/staged",
         " M a/kept",
+        "?? [a]/.env",
         "?? [a]/inner/",
         "?? a/new",
       ])
-      expect(existsSync(join(source.path, "[a]/inner/work"))).toBe(true)
-      yield* git.change.discard({ ...place, index: "reset", untracked: "preserve" })
-      expect(source.text("[a]/staged")).toBe("1\n")
+      expect([existsSync(join(source.path, "[a]/inner/work")), existsSync(join(source.path, "[a]/new"))]).toEqual([
+        true,
+        false,
+      ])
+      expect([source.text("[a]/staged"), source.text("[a]/assumed")]).toEqual(["2\n", "2\n"])
     }),
   )
 
@@ -124,20 +137,6 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       writeAtOnce(source, "file", "2")
       const patch = yield* git.change.capture({ repository: from, path: source.path })
       expect(Buffer.from(patch).toString()).toContain("+2")
-    }),
-  )
-
-  it.effect("discards in a folder that holds new files only", () =>
-    Effect.gen(function* () {
-      const { git, source, from } = yield* twoWorktrees({ a: "" })
-      source.write({ "new/file": "" })
-      const path = AbsolutePath.make(join(source.path, "new"))
-      for (const index of ["preserve", "reset"] as const) {
-        yield* git.change.discard({ repository: from, path, index, untracked: "preserve" })
-        expect(existsSync(join(source.path, "new/file"))).toBe(true)
-      }
-      yield* git.change.discard({ repository: from, path, index: "preserve", untracked: "remove" })
-      expect(source.git("status", "--short")).toBe("")
     }),
   )
 

@@ -7,8 +7,11 @@ import type { RunResult } from "../process.ts"
 import { realTarget } from "../util/real-path.ts"
 import type { Interface } from "./contract.ts"
 import { copyIndex } from "./index-copy.ts"
+import { excludeLine } from "./left-out.ts"
+import { ownFolders } from "./own-folders.ts"
 import { complaint, type Git, items, type Options, toInput } from "./runner.ts"
 import { ChangeSet, PatchError, type Repository } from "./schema.ts"
+import * as WorkingFile from "./working-file.ts"
 
 export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
   /** How one operation runs Git and fails. */
@@ -43,8 +46,9 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
     capture: Effect.fn("Git.change.capture")(function* ({ repository, path }) {
       const { failed, run, scope } = runner("capture", path)
       const place = yield* scope(repository)
+      const own = ownFolders(repository.worktree).map((name) => `--exclude=${excludeLine(name).trimEnd()}`)
       const { stdout } = yield* run(
-        ["ls-files", "--others", "--exclude-standard", "-z", "--", place],
+        ["ls-files", "--others", "--exclude-standard", ...own, "-z", "--", place],
         { repository },
         "Failed to list untracked changes",
       )
@@ -77,19 +81,29 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
       yield* runner("apply", path).run(["apply", "-"], options, "Failed to apply changes")
     }),
 
-    discard: Effect.fn("Git.change.discard")(function* ({ repository, path, index, untracked }) {
-      const { run, scope } = runner("reset", path)
-      const place = yield* scope(repository)
-      const cwd = repository.worktree
+    discard: Effect.fn("Git.change.discard")(function* ({ repository, path, changes }) {
+      if (changes.length === 0) return
+      const { failed, run } = runner("reset", path)
       const restore = "Failed to restore tracked changes"
-      const list = index === "reset" ? ["ls-tree", "-z", "HEAD"] : ["ls-files", "-z"]
-      const known = yield* run([...list, "--", place], { cwd, maxOutputBytes: 1 }, restore)
-      // Git refuses to restore a place in which it knows no file.
-      if (known.stdout.length > 0) {
-        yield* run(["checkout", ...(index === "reset" ? ["HEAD"] : []), "--", place], { cwd }, restore)
-      }
-      if (untracked === "preserve") return
-      yield* run(["clean", "-fd", "--", place], { cwd }, "Failed to clean untracked changes")
+      const listed = yield* run(
+        ["apply", "--numstat", "-z", "-"],
+        { cwd: repository.worktree, stdin: changes },
+        restore,
+      )
+      // Before each name stand two counts.
+      const names = new Set(items(listed.stdout, "latin1").map((item) => item.split("\t").slice(2).join("\t")))
+      const tracked = new Set(items((yield* run(["ls-files", "-z"], { repository }, restore)).stdout, "latin1"))
+      const added = [...names].filter((name) => !tracked.has(name))
+      const stdin = toInput(
+        [...names].filter((name) => tracked.has(name)),
+        "latin1",
+      )
+      if (stdin.length > 0)
+        yield* run(["checkout-index", "--force", "-u", "-z", "--stdin"], { repository, stdin }, restore)
+      yield* Effect.tryPromise({
+        try: () => WorkingFile.removeWithFolders(repository.worktree, added),
+        catch: (cause) => failed(cause as Error),
+      })
     }),
   }
 }

@@ -118,8 +118,15 @@ export interface Interface {
       readonly context?: number | undefined
     }) => Diffs
     /**
-     * Writes the planned files to the worktree, and removes those that their state doesn't have. It does all that can be
-     * done before it fails; when a state can't be read, that is nothing.
+     * What the planned states have of the files. "unknown" is one of which that can't be told, or whose content is gone.
+     */
+    readonly inspect: (input: {
+      readonly repository: Repository
+      readonly files: FilePlan
+    }) => Effect.Effect<ReadonlyMap<RelativePath, "present" | "absent" | "unknown">, OperationError>
+    /**
+     * Writes the planned files to the worktree, and removes those that their state doesn't have. When one of them can't be
+     * written or removed, all stay as they are.
      */
     readonly restore: (input: { readonly repository: Repository; readonly files: FilePlan }) => Done<OperationError>
     /** Writes all files of a state, or those below a folder. Files that it doesn't have stay. */
@@ -136,13 +143,8 @@ export interface Interface {
     readonly capture: (input: Place) => Effect.Effect<ChangeSet, PatchError>
     /** All of the changes or, when one doesn't fit, none. */
     readonly apply: (input: Place & { readonly changes: ChangeSet }) => Done<PatchError>
-    readonly discard: (
-      input: Place & {
-        /** Whether tracked files go back to the last commit, or to what is staged. */
-        readonly index: "reset" | "preserve"
-        readonly untracked: "preserve" | "remove"
-      },
-    ) => Done<PatchError>
+    /** Takes captured changes out of the worktree again, and nothing else. What is staged stays staged. */
+    readonly discard: (input: Place & { readonly changes: ChangeSet }) => Done<PatchError>
   }
   readonly worktree: {
     /** At the repository's current commit, without a branch. */

@@ -7,6 +7,7 @@ import { Effect, type PlatformError } from "effect"
 import * as FSUtil from "../fs-util.ts"
 import { ignoredNames } from "./ignored.ts"
 import { onRepository } from "./operation.ts"
+import { ownFolders } from "./own-folders.ts"
 import { type Git, items, toInput } from "./runner.ts"
 import { type Operation, OperationError, Repository, type TreeID } from "./schema.ts"
 
@@ -50,14 +51,16 @@ export const make = (git: Git, fs: FSUtil.Interface) => {
   }, Effect.scoped)
 
   return {
-    /** Has Git pass over what the project excludes, and over these names. */
+    /** Has Git pass over what the project excludes, over these names and over this system's own folders. */
     exclude: Effect.fnUntraced(function* (
       repository: Repository,
       project: Repository | undefined,
       names: ReadonlyArray<string>,
     ) {
-      const own = project && (yield* readIfPossible(join(project.commonDirectory, "info", "exclude"))).trimEnd()
-      const content = `${own ? `${own}\n` : ""}${names.map(excludeLine).join("")}`
+      const rules = project && (yield* readIfPossible(join(project.commonDirectory, "info", "exclude"))).trimEnd()
+      // Last, so that no rule of the project brings them back.
+      const lines = [...names, ...ownFolders(repository.worktree)].map(excludeLine)
+      const content = `${rules ? `${rules}\n` : ""}${lines.join("")}`
       const file = join(repository.gitDirectory, "info", "exclude")
       if (content !== (yield* readIfPossible(file)))
         yield* fs.writeFile(file, Buffer.from(content, "latin1")).pipe(attempt(repository, "refresh"))

@@ -1,11 +1,13 @@
-// Puts files of a worktree back to what recorded states have for them. Nothing goes for which there is no replacement: only
-// files are deleted, never folders, and what a state may have left out stays.
-import { posix } from "node:path"
+// Puts files of a worktree back to what recorded states have for them: all of a plan, or nothing. Nothing goes for which
+// there is no replacement: only files are deleted, never folders with files in them, and what a state may have left out stays.
+import { join, posix } from "node:path"
 import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
+import type * as FSUtil from "../fs-util.ts"
 import type { FilePlan } from "./contract.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
+import { isBelow, ownFolders } from "./own-folders.ts"
 import { batches, type Git, items, toInput } from "./runner.ts"
 import { OperationError, type Repository } from "./schema.ts"
 import * as WorkingFile from "./working-file.ts"
@@ -32,12 +34,14 @@ export const indexInput = (files: ReadonlyArray<PlannedFile>, objectLength = 40)
     "latin1",
   )
 
-const isSubmodule = ({ entry }: PlannedFile) => entry?.startsWith("160000 ")
+/** Nothing is recorded of a submodule's files, so a file in its place just goes. */
+const hasContent = ({ entry }: PlannedFile) => entry !== undefined && !entry.startsWith("160000 ")
+const textOf = ({ name }: PlannedFile) => Buffer.from(name, "latin1").toString()
 const objectOf = ({ entry = "" }: PlannedFile) => entry.slice(entry.indexOf(" ") + 1)
 
-export const make = (git: Git, leftOut: LeftOut) => {
-  const failure = ({ worktree: directory }: Repository, message: string) =>
-    new OperationError({ operation: "restore", directory, message })
+export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
+  const failure = ({ worktree: directory }: Repository, message: string, files?: ReadonlyArray<string>) =>
+    new OperationError({ operation: "restore", directory, message, files })
 
   /** What a plan comes to. Files that the planned state may have left out are not part of it. */
   const lookUp = Effect.fnUntraced(function* (repository: Repository, plan: FilePlan) {
@@ -64,83 +68,101 @@ export const make = (git: Git, leftOut: LeftOut) => {
       planned.filter(({ entry }) => entry === undefined),
       planned.map(({ name }) => name),
     )
-    return planned.filter(({ name }) => !kept.has(name))
+    // Old states may hold this system's own data, and the objects of these very states.
+    const own = ownFolders(repository.worktree)
+    return planned.filter(({ name }) => !kept.has(name) && !isBelow(own, name))
   })
 
-  /** Those of the files whose contents are still stored. Git would delete the others before it finds out. */
-  const stored = Effect.fnUntraced(function* (repository: Repository, files: ReadonlyArray<PlannedFile>) {
-    const stdin = Buffer.from(files.map((file) => `${objectOf(file)}\n`).join(""))
+  /** What is stored under names of objects: "blob", "tree", or another word when there is nothing. */
+  const typesOf = Effect.fnUntraced(function* (repository: Repository, objects: ReadonlyArray<string>) {
+    if (objects.length === 0) return []
+    const stdin = Buffer.from(objects.map((object) => `${object}\n`).join(""))
     const args = ["cat-file", "--batch-check=%(objecttype)"]
-    const answers = (yield* onRepository(git, "restore", repository, args, { stdin })).stdout.toString().split("\n")
-    return files.filter((file, index) => isSubmodule(file) || answers[index] === "blob")
+    return (yield* onRepository(git, "restore", repository, args, { stdin })).stdout.toString().split("\n")
   })
 
-  /** Writes files as the index has them, and answers those for which that fails. */
+  /** Those of the files whose contents are no longer stored. */
+  const missing = (repository: Repository, files: ReadonlyArray<PlannedFile>) =>
+    Effect.map(typesOf(repository, files.map(objectOf)), (types) => files.filter((_, index) => types[index] !== "blob"))
+
+  /** What a plan can bring back. "unknown": the state is gone, or the file's content, or the state may have left it out. */
+  const inspect = Effect.fnUntraced(function* (repository: Repository, plan: FilePlan) {
+    const trees = [...new Set(plan.values())]
+    const types = yield* typesOf(repository, trees)
+    const stored = new Set(trees.filter((_, index) => types[index] === "tree"))
+    const planned = yield* lookUp(repository, new Map([...plan].filter(([, tree]) => stored.has(tree))))
+    const lost = new Set(yield* missing(repository, planned.filter(hasContent)))
+    const known = new Map(
+      planned.map((file) => [textOf(file), lost.has(file) ? "unknown" : file.entry ? "present" : "absent"] as const),
+    )
+    return new Map([...plan.keys()].map((path) => [path, known.get(tidy(path)) ?? "unknown"] as const))
+  })
+
+  /** Writes files as the index `env` names has them into a folder, and answers the first for which that fails. */
   const checkOut = (
     repository: Repository,
+    folder: string,
+    env: Readonly<Record<string, string>>,
     files: ReadonlyArray<PlannedFile>,
-  ): Effect.Effect<ReadonlyArray<PlannedFile>> => {
+  ): Effect.Effect<PlannedFile | undefined> => {
     const stdin = toInput(
       files.map(({ name }) => name),
       "latin1",
     )
-    return onRepository(git, "restore", repository, ["checkout-index", "--force", "-u", "-z", "--stdin"], {
-      stdin,
-    }).pipe(
-      Effect.as([]),
-      // Git may stop at the first file that it can't write.
+    const args = ["checkout-index", "--force", `--prefix=${folder}/`, "-z", "--stdin"]
+    return onRepository(git, "restore", repository, args, { stdin, env }).pipe(
+      Effect.as(undefined),
       Effect.catch(() => {
-        if (files.length === 1) return Effect.succeed(files)
+        if (files.length === 1) return Effect.succeed(files[0])
         const middle = files.length >> 1
-        const halves = [files.slice(0, middle), files.slice(middle)]
-        return Effect.map(
-          Effect.forEach(halves, (half) => checkOut(repository, half)),
-          (failed) => failed.flat(),
+        return Effect.flatMap(checkOut(repository, folder, env, files.slice(0, middle)), (failed) =>
+          failed ? Effect.succeed(failed) : checkOut(repository, folder, env, files.slice(middle)),
         )
       }),
     )
   }
 
-  const write = Effect.fnUntraced(function* (repository: Repository, files: ReadonlyArray<PlannedFile>) {
-    if (files.length === 0) return []
-    const worktree = WorkingFile.open(repository.worktree)
-    const available = yield* stored(repository, files)
-    const ready = yield* Effect.filter(available, (file) =>
-      isSubmodule(file) ? Effect.succeed(true) : Effect.promise(() => worktree.makeRoom(file.name)),
-    )
-    if (ready.length === 0) return files
-    const access = yield* Effect.promise(() => Promise.all(ready.map(({ name }) => worktree.access(name))))
-    yield* onRepository(git, "restore", repository, ["update-index", "-z", "--index-info"], {
-      stdin: indexInput(ready),
-    })
-    const failed = new Set(yield* checkOut(repository, ready))
-    yield* Effect.promise(() =>
-      Promise.all(ready.map(({ name }, index) => access[index] && worktree.setAccess(name, access[index]))),
-    )
-    const done = new Set(ready.filter((file) => !failed.has(file)))
-    return files.filter((file) => !done.has(file))
-  })
-
-  /** Does all that can be done, and then fails if that was not everything. */
+  /** Changes all of the files, or none and fails. */
   const apply = Effect.fnUntraced(function* (repository: Repository, files: ReadonlyArray<PlannedFile>) {
-    const toText = ({ name }: PlannedFile) => Buffer.from(name, "latin1").toString()
-    // First, since a file may have to make room for a folder of its name, or the other way round.
-    const worktree = WorkingFile.open(repository.worktree)
-    const [present, absent] = [files.filter(({ entry }) => entry), files.filter(({ entry }) => !entry)]
-    const kept: Array<PlannedFile> = []
-    for (const file of absent) {
-      yield* Effect.logInfo("file did not exist in snapshot, deleting", { file: toText(file) })
-      if (!(yield* Effect.promise(() => worktree.remove(file.name)))) kept.push(file)
+    const refuse = (failed: ReadonlyArray<string>) => {
+      const files = failed.map((name) => Buffer.from(name, "latin1").toString())
+      const more = files.length > 10 ? " and others" : ""
+      return failure(repository, `Failed to restore ${files.slice(0, 10).join(", ")}${more}`, files)
     }
-    for (const file of yield* write(repository, present)) {
-      yield* Effect.logInfo("file existed in snapshot but checkout failed, keeping", { file: toText(file) })
-      kept.push(file)
-    }
-    if (kept.length > 0) {
-      const names = kept.slice(0, 10).map(toText).join(", ")
-      return yield* failure(repository, `Failed to restore ${names}${kept.length > 10 ? " and others" : ""}`)
-    }
-  })
+    const run = (args: ReadonlyArray<string>, stdin: Buffer, env?: Readonly<Record<string, string>>) =>
+      onRepository(git, "restore", repository, args, { stdin, env })
+
+    const [present, absent] = [files.filter(hasContent), files.filter((file) => !hasContent(file))]
+    const [written, removed] = [present.map(({ name }) => name), absent.map(({ name }) => name)]
+    yield* Effect.logInfo("restoring files", { written: written.length, deleted: removed.length })
+
+    /** The folder with the new versions, which are complete before the first file of the user is touched. */
+    const prepare = Effect.gen(function* () {
+      const lost = yield* missing(repository, present)
+      if (lost.length > 0) return yield* refuse(lost.map(({ name }) => name))
+      const folder = yield* fs
+        .makeTempDirectoryScoped({ directory: repository.gitDirectory, prefix: "restore-" })
+        .pipe(Effect.mapError(() => refuse(written)))
+      const [versions, env] = [join(folder, "files"), { GIT_INDEX_FILE: join(folder, "index") }]
+      yield* Effect.mapError(run(["update-index", "-z", "--index-info"], indexInput(present), env), () =>
+        refuse(written),
+      )
+      const failed = yield* checkOut(repository, versions, env, present)
+      return failed ? yield* refuse([failed.name]) : versions
+    })
+    // On a full disk, files can still be deleted.
+    const versions = written.length > 0 ? yield* prepare : ""
+    const failed = yield* Effect.tryPromise({
+      try: () => WorkingFile.exchange(repository.worktree, { removed, written, versions }),
+      catch: (cause) => failure(repository, String(cause)),
+    })
+    if (failed.length > 0) return yield* refuse(failed)
+    if (written.length === 0) return
+    // So that a large file still counts as recorded. The next capture finds out about everything else by itself.
+    yield* Effect.catch(run(["update-index", "-z", "--index-info"], indexInput(present)), (error) =>
+      Effect.logWarning("failed to note restored files", { error }),
+    )
+  }, Effect.scoped)
 
   /** The files of a state, below a folder, that differ from those of the worktree. */
   const differing = Effect.fnUntraced(function* (repository: Repository, tree: string, scope: RelativePath) {
@@ -154,5 +176,5 @@ export const make = (git: Git, leftOut: LeftOut) => {
     })
   })
 
-  return { lookUp, apply, differing }
+  return { lookUp, inspect, apply, differing }
 }

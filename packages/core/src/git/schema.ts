@@ -49,6 +49,8 @@ export class OperationError extends Schema.TaggedError<OperationError>()("Git.Op
   ...failure,
   operation: Operation,
   directory: Schema.optional(AbsolutePath),
+  /** The files that could not be restored, by their paths in the worktree. */
+  files: Schema.optional(Schema.Array(Schema.String)),
 }) {}
 
 export class PatchError extends Schema.TaggedError<PatchError>()("Git.PatchError", {

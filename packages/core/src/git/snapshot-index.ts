@@ -6,6 +6,7 @@ import type { Capture, Interface } from "./contract.ts"
 import { ignoredNames } from "./ignored.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
+import { ownFolders } from "./own-folders.ts"
 import { batches, type Git, items, toInput } from "./runner.ts"
 import type { OperationError } from "./schema.ts"
 import * as WorkingFile from "./working-file.ts"
@@ -30,17 +31,22 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
     const { repository, ignores, maximumUntrackedFileBytes: limit } = options
     const run = (args: ReadonlyArray<string>, names?: ReadonlyArray<string>) =>
       onRepository(git, "refresh", repository, args, { stdin: names && toInput(names, "latin1") })
-    const list = (...args: ReadonlyArray<string>) =>
+    const listIn = (places: ReadonlyArray<string>, ...args: ReadonlyArray<string>) =>
       Effect.map(
-        Effect.forEach(batches(scopes), (paths) => run([...args, "-z", "--", ...paths])),
+        Effect.forEach(batches(places), (paths) => run([...args, "-z", "--", ...paths])),
         (results) => ({
           names: results.flatMap(({ stdout }) => items(stdout, "latin1")),
           complaints: results.map(({ stderr }) => stderr.toString("latin1")).join(""),
         }),
       )
+    const list = (...args: ReadonlyArray<string>) => listIn(scopes, ...args)
     const listOthers = list("ls-files", "--others", "--exclude-standard")
 
     yield* leftOut.exclude(repository, ignores, [])
+    const own = ownFolders(repository.worktree)
+    // They may be in a seed, or come from a time when they were recorded.
+    const { names: recorded } = own.length > 0 ? yield* listIn(own.map(toText), "ls-files") : { names: [] }
+    if (recorded.length > 0) yield* run(["update-index", "--force-remove", "-z", "--stdin"], recorded)
     const [{ names: statuses }, { names: others, complaints }] = yield* Effect.all(
       [list("diff-files", "--name-status"), listOthers],
       { concurrency: "unbounded" },

@@ -19,7 +19,7 @@ export const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   return (operation: Operation, directory: AbsolutePath) => {
     const held = Effect.catchDefect(Flock.effect(`snapshot:${directory}`, lock), (cause) =>
-      Effect.fail(new OperationError({ operation, directory, message: "The snapshot repository is in use", cause })),
+      Effect.fail(new OperationError({ operation, directory, message: `Can't lock snapshots: ${cause}`, cause })),
     )
     return <A, E, R>(task: Effect.Effect<A, E, R>) =>
       held.pipe(

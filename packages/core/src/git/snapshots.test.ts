@@ -290,7 +290,7 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
     }),
   )
 
-  it.effect("never destroys what it has no record of", () =>
+  it.effect("never destroys what it has no record of, and restores all or nothing", () =>
     Effect.gen(function* () {
       const project = repository({ ".gitignore": "/data\n*.key\n", file: "1" })
       project.write({ "data/x": "the user's", lost: "not stored", private: "1" })
@@ -304,8 +304,13 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       const changed = yield* files(before, yield* capture())
       expect(changed).toEqual([".gitignore", "data/x", "file", "lost", "private"])
 
-      const { message } = yield* Effect.flip(restore(before, ...changed))
-      expect(message).toBe("Failed to restore file, lost")
+      const possible = changed.filter((name) => name !== "lost" && name !== "file")
+      for (const name of ["lost", "file"]) {
+        const { message } = yield* Effect.flip(restore(before, ...possible, name))
+        expect(message).toBe(`Failed to restore ${name}`)
+        expect([project.text(".gitignore"), project.text("private")]).toEqual(["*.key\n", "2"])
+      }
+      yield* restore(before, ...possible)
       expect(["data/x", "file/x.key", "lost", ".gitignore", "private"].map(project.text)).toEqual([
         "the user's",
         "the user's",
@@ -314,6 +319,7 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "1",
       ])
       expect(statSync(join(project.path, "private")).mode & 0o777).toBe(0o600)
+      expect(readdirSync(project.path).sort()).toEqual([".git", ".gitignore", "data", "file", "lost", "private"])
     }),
   )
 

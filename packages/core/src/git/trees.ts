@@ -10,6 +10,7 @@ import * as SharedRun from "../util/shared-run.ts"
 import type { Interface } from "./contract.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
+import { holdsHome } from "./own-folders.ts"
 import * as Restoration from "./restoration.ts"
 import { batches, type Git, items } from "./runner.ts"
 import { type Operation, type OperationError, type Repository, TreeID } from "./schema.ts"
@@ -30,7 +31,7 @@ export const make = (
   lock: SnapshotLock,
   { refreshAll, leftOut }: { readonly refreshAll: RefreshAll; readonly leftOut: LeftOut },
 ): Interface["tree"] => {
-  const { lookUp, apply, differing } = Restoration.make(git, leftOut)
+  const { lookUp, inspect, apply, differing } = Restoration.make(git, fs, leftOut)
   const share = SharedRun.make<TreeID, OperationError>()
 
   const writeTree = (repository: Repository, operation: Operation, env?: Record<string, string>) =>
@@ -115,8 +116,8 @@ export const make = (
       const recordSafely = Effect.catch(record(scopes), (error) =>
         Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
           Effect.andThen(renewIndex(repository, options.ignores)),
-          // The new index knows nothing of uncommitted work, wherever that is.
-          Effect.andThen(record(["."])),
+          // The new index knows nothing of uncommitted work, wherever that is. A whole home would take too long.
+          Effect.andThen(record(holdsHome(repository.worktree) ? scopes : ["."])),
         ),
       )
       return share(JSON.stringify([scopes, options]), (begin) =>
@@ -156,6 +157,8 @@ export const make = (
         lock("diff", repository.gitDirectory),
       )
     }),
+
+    inspect: Effect.fn("Git.tree.inspect")(({ repository, files }) => inspect(repository, files)),
 
     restore: Effect.fn("Git.tree.restore")(function* ({ repository, files }) {
       yield* lookUp(repository, files).pipe(

@@ -1,8 +1,10 @@
 // Looks at the files of a worktree as Git does: by names that need not be valid text, and never through links. Names have
 // one character for each byte.
-import { chmod, lstat, readdir, rmdir, unlink } from "node:fs/promises"
+import type { Stats } from "node:fs"
+import { chmod, lstat, rm, rmdir } from "node:fs/promises"
 import { sep } from "node:path"
 import { Effect } from "effect"
+import * as ReplaceFiles from "../util/replace-files.ts"
 
 const at = (worktree: string, name: string) => Buffer.concat([Buffer.from(worktree + sep), Buffer.from(name, "latin1")])
 const look = (path: Buffer) => lstat(path).catch(() => undefined)
@@ -16,20 +18,22 @@ export const sizes = (worktree: string, names: ReadonlyArray<string>) => {
   return Effect.promise(() => Promise.all(names.map(size)))
 }
 
-/** Removes a folder when there is no file anywhere in it. */
-const removeEmpty = async (folder: Buffer): Promise<boolean> => {
-  for (const entry of await readdir(folder, { encoding: "buffer", withFileTypes: true })) {
-    const path = Buffer.concat([folder, Buffer.from(sep), entry.name])
-    if (!entry.isDirectory() || !(await removeEmpty(path))) return false
+/** Deletes files, and the folders that are empty then. */
+export const removeWithFolders = async (worktree: string, names: ReadonlyArray<string>) => {
+  for (const name of names) {
+    await rm(at(worktree, name), { force: true })
+    for (let end = name.lastIndexOf("/"); end > 0; end = name.lastIndexOf("/", end - 1)) {
+      const isGone = await rmdir(at(worktree, name.slice(0, end))).then(
+        () => true,
+        () => false,
+      )
+      if (!isGone) break
+    }
   }
-  return rmdir(folder).then(
-    () => true,
-    () => false,
-  )
 }
 
 /** For one round of changes to a worktree: it remembers which folders it has seen. */
-export const open = (worktree: string) => {
+const looker = (worktree: string) => {
   const folders = new Map<string, Promise<"folder" | "missing" | "blocked">>()
   const folder = (name: string): Promise<"folder" | "missing" | "blocked"> => {
     if (name === "") return Promise.resolve("folder")
@@ -43,43 +47,52 @@ export const open = (worktree: string) => {
     folders.set(name, found)
     return found
   }
-  const parent = (name: string) => folder(name.slice(0, Math.max(0, name.lastIndexOf("/"))))
+  return (name: string) => folder(name.slice(0, Math.max(0, name.lastIndexOf("/"))))
+}
 
-  return {
-    /** Whether the file is gone, or was not there. What lies behind a link is another file, and a folder is none. */
-    remove: async (name: string) => {
-      if ((await parent(name)) !== "folder") return true
-      const path = at(worktree, name)
-      const info = await look(path)
-      if (!info || info.isDirectory()) return true
-      return unlink(path).then(
-        () => true,
-        () => false,
-      )
-    },
+/** A new version gets the mode that Git gave it, and who may read and write the file stays as it was. */
+const copyAccess = async (old: Stats, version: Buffer) => {
+  const [access, info] = [old.mode & 0o666, await lstat(version)]
+  if (!info.isFile() || (info.mode & 0o666) === access) return
+  await chmod(version, access | (info.mode & 0o111 ? (access & 0o444) >> 2 : 0))
+}
 
-    /** Whether the file can be written and nothing but its own last version is lost by it. */
-    makeRoom: async (name: string) => {
-      const above = await parent(name)
-      if (above !== "folder") return above === "missing"
-      const path = at(worktree, name)
-      const info = await look(path)
-      if (!info || info.isFile() || info.isSymbolicLink()) return true
-      return info.isDirectory() && (await removeEmpty(path).catch(() => false))
-    },
+/** What is to become of the files of a worktree. */
+export interface Exchange {
+  readonly removed: ReadonlyArray<string>
+  /** They have new versions under the same names in the folder `versions`. */
+  readonly written: ReadonlyArray<string>
+  readonly versions: string
+}
 
-    /** Who may read and write the file, for `setAccess` after Git has replaced it. */
-    access: async (name: string) => {
-      const info = await look(at(worktree, name))
-      return info?.isFile() ? info.mode & 0o666 : undefined
-    },
+/** Makes all of the changes, or none and answers the files on which that failed. */
+export const exchange = async (worktree: string, { removed, written, versions }: Exchange) => {
+  const changes = ReplaceFiles.begin(worktree)
+  const failed = new Set<string>()
+  const attempt = (names: ReadonlyArray<string>, change: (name: string) => Promise<boolean>) =>
+    Promise.all(names.map(async (name) => (await change(name).catch(() => false)) || failed.add(name)))
 
-    setAccess: async (name: string, access: number) => {
-      const path = at(worktree, name)
-      const info = await look(path)
-      if (!info?.isFile() || (info.mode & 0o666) === access) return
-      const execute = info.mode & 0o111 ? (access & 0o444) >> 2 : 0
-      await chmod(path, access | execute).catch(() => {})
-    },
-  }
+  // First, since a file may have to make room for a folder of its name, or the other way round.
+  const parentBefore = looker(worktree)
+  await attempt(removed, async (name) => {
+    // What lies behind a link is another file, and a folder is none.
+    if ((await parentBefore(name)) !== "folder") return true
+    const info = await look(at(worktree, name))
+    if (info && !info.isDirectory()) await changes.remove(at(worktree, name))
+    return true
+  })
+
+  const parent = looker(worktree)
+  await attempt(written, async (name) => {
+    if ((await parent(name)) === "blocked") return false
+    const [path, version] = [at(worktree, name), at(versions, name)]
+    const info = await look(path)
+    if (info?.isFile()) await copyAccess(info, version)
+    else if (info?.isDirectory() ? !(await changes.removeEmpty(path)) : info && !info.isSymbolicLink()) return false
+    await changes.put(version, path)
+    return true
+  })
+
+  await (failed.size > 0 ? changes.undo() : changes.finish())
+  return [...removed, ...written].filter((name) => failed.has(name))
 }

@@ -62,7 +62,7 @@ export interface Interface {
   ) => Found<{ readonly events: ReadonlyArray<SessionEvent.Durable>; readonly hasMore: boolean }>
 
   /** Answers when the prompt is stored, and does not wait for the model. */
-  readonly prompt: (input: Submission) => Found<Admitted, Errors.PromptConflictError>
+  readonly prompt: (input: Submission) => Found<Admitted, Errors.PromptConflictError | Errors.OperationUnavailableError>
   readonly switchAgent: (input: One & { readonly agent: Agent.ID }) => Found
   readonly switchModel: (input: One & { readonly model: Model.Ref }) => Found
   /** The sessions that this process drains. */

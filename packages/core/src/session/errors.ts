@@ -16,7 +16,7 @@ export class PromptConflictError extends Schema.TaggedError<PromptConflictError>
 
 export class OperationUnavailableError extends Schema.TaggedError<OperationUnavailableError>()(
   "Session.OperationUnavailableError",
-  { operation: Schema.Literals(["move", "shell", "skill", "switchAgent", "compact", "wait"]) },
+  { operation: Schema.Literals(["prompt", "move", "shell", "skill", "switchAgent", "compact", "wait"]) },
 ) {}
 
 export class MessageNotFoundError extends Schema.TaggedError<MessageNotFoundError>()(

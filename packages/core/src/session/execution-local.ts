@@ -14,8 +14,11 @@ const make = Effect.gen(function* () {
 
   const drain = Effect.fnUntraced(function* (sessionID: ID, force: boolean) {
     const session = (yield* store.get(sessionID)) ?? (yield* Effect.die(new Error(`Session not found: ${sessionID}`)))
+    const place =
+      (yield* store.place(session)) ??
+      (yield* Effect.die(new Error("The workspace of the session is not served by this API")))
     yield* SessionRunner.Service.use((runner) => runner.run({ sessionID, force })).pipe(
-      Effect.provide(Layer.orDie(locations.get(session.location))),
+      Effect.provide(Layer.orDie(locations.get(place))),
       Effect.tapCauseIf(
         (cause) => !Cause.hasInterruptsOnly(cause),
         (cause) => Effect.annotateLogs(Effect.logError("Failed to drain Session", cause), { sessionID }),

@@ -23,7 +23,7 @@ const undoing = ({ snapshot, files = [] }: Partial<Revert.State> = {}): Snapshot
   return snapshot ? allFrom(snapshot, paths) : new Map()
 }
 
-/** Each file that a step after the boundary changed, as it was before the first such step. */
+/** Each file that a step after the boundary changed, as the first such step found it. */
 export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   readonly sessionID: ID
   readonly messageID: SessionMessage.ID
@@ -35,7 +35,9 @@ export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   const files = new Map<RelativePath, string>()
   for (const { message } of yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))) {
     if (message.type !== "assistant" || !message.snapshot?.start) continue
-    for (const path of message.snapshot.files ?? []) if (!files.has(path)) files.set(path, message.snapshot.start)
+    const { start, files: changed = [], found = [] } = message.snapshot
+    const later = new Map(found.map(({ path, snapshot }) => [path, snapshot]))
+    for (const path of changed) if (!files.has(path)) files.set(path, later.get(path) ?? start)
   }
   return files as Snapshot.Plan
 })
@@ -82,10 +84,8 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
   const putBack = Effect.catch(snapshots.restore({ files: allFrom(before, restored.keys()) }), (error) =>
     Effect.logError("failed to put files back after a failed revert", { sessionID: session.id, error }),
   )
-  return yield* snapshots.restore({ files: restored }).pipe(
-    Effect.andThen(record),
-    Effect.onError(() => putBack),
-  )
+  yield* snapshots.restore({ files: restored })
+  return yield* Effect.onError(record, () => putBack)
 }, Effect.uninterruptible)
 
 export const clear = Effect.fn("SessionRevert.clear")(function* ({ id: sessionID, revert }: Info) {
@@ -95,7 +95,10 @@ export const clear = Effect.fn("SessionRevert.clear")(function* ({ id: sessionID
   yield* (yield* Event.Service).publish(RevertEvent.Cleared, { sessionID, timestamp: yield* DateTime.now })
 }, Effect.uninterruptible)
 
-export const commit = Effect.fn("SessionRevert.commit")(function* ({ id: sessionID, revert }: Info) {
+export const commit = Effect.fn("SessionRevert.commit")(function* ({
+  id: sessionID,
+  revert,
+}: Pick<Info, "id" | "revert">) {
   if (!revert) return
   const data = { sessionID, timestamp: yield* DateTime.now, messageID: revert.messageID }
   yield* (yield* Event.Service).publish(RevertEvent.Committed, data)

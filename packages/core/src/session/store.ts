@@ -1,6 +1,7 @@
 // How second-generation code reads sessions and their messages.
 import * as Agent from "@zodezidez/schema/agent"
 import { AbsolutePath, RelativePath } from "@zodezidez/schema/base"
+import type { Ref } from "@zodezidez/schema/location"
 import * as Model from "@zodezidez/schema/model"
 import type * as Revert from "@zodezidez/schema/revert"
 import type * as SessionMessage from "@zodezidez/schema/session-message"
@@ -8,6 +9,7 @@ import { eq, sql } from "drizzle-orm"
 import { Context, DateTime, Effect, Layer } from "effect"
 import * as Database from "../database.ts"
 import { makeGlobalNode } from "../effect/app-node.ts"
+import { WorkspaceTable } from "../workspace/sql.ts"
 import type { MessageDecodeError } from "./errors.ts"
 import * as SessionHistory from "./history.ts"
 import type { ID, Info } from "./schema.ts"
@@ -17,6 +19,8 @@ type Messages = Effect.Effect<ReadonlyArray<SessionMessage.Message>, MessageDeco
 
 export interface Interface {
   readonly get: (id: ID) => Effect.Effect<Info | undefined>
+  /** Where a session works, which is the folder of its workspace if it has one. Undefined when that is not for this server. */
+  readonly place: (session: Pick<Info, "location">) => Effect.Effect<Ref | undefined>
   /** What a model would be given now. */
   readonly context: (id: ID) => Messages
   readonly runnerContext: (id: ID, baselineSeq: number) => Messages
@@ -59,9 +63,20 @@ const make = Effect.gen(function* () {
   const { db } = yield* Database.Service
   const id = sql.placeholder("id")
   const session = db.select().from(SessionTable).where(eq(SessionTable.id, id)).prepare()
+  const place = db.select().from(WorkspaceTable).where(eq(WorkspaceTable.id, id)).prepare()
   const message = db.select().from(SessionMessageTable).where(eq(SessionMessageTable.id, id)).prepare()
 
   return Service.of({
+    place: Effect.fn("SessionStore.place")(function* ({ location }) {
+      const { workspaceID } = location
+      if (!workspaceID) return location
+      const workspace = yield* place.get({ id: workspaceID })
+      // The server of a workspace has no record of it.
+      if (!workspace) return location
+      const { type, directory } = workspace
+      // Only their adapters know where others are, and those of another server are its own.
+      return type === "worktree" && directory ? { directory: AbsolutePath.make(directory), workspaceID } : undefined
+    }, Effect.orDie),
     get: Effect.fn("SessionStore.get")(function* (id) {
       const row = yield* session.get({ id })
       return row && fromRow(row)

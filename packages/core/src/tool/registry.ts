@@ -9,7 +9,7 @@ import * as ApplicationTools from "./application-tools.ts"
 import * as ToolOutputStore from "./output-store.ts"
 import * as Tool from "./tool.ts"
 
-export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID"> {
+export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "willWrite"> {
   readonly call: Tool.Call
 }
 
@@ -84,12 +84,12 @@ const make = Effect.gen(function* () {
 
     return {
       definitions: [...offered].map(([name, { tool }]) => Tool.definition(name, tool)),
-      settle: Effect.fn("ToolRegistry.settle")(function* ({ call, sessionID, agent, assistantMessageID }) {
+      settle: Effect.fn("ToolRegistry.settle")(function* ({ call, ...caller }) {
         const registration = offered.get(call.name)
         if (!registration) return refusal(`Unknown tool: ${call.name}`)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
         if (!Tool.reportsWrites(registration.tool)) written = undefined
-        return yield* run(registration.tool, call, { sessionID, agent, assistantMessageID, toolCallID: call.id, wrote })
+        return yield* run(registration.tool, call, { ...caller, toolCallID: call.id, wrote })
       }),
       written: () => written,
     }

@@ -19,6 +19,8 @@ export interface Context {
   /** The message that holds the call. */
   readonly assistantMessageID: string
   readonly toolCallID: string
+  /** Is run before the call changes a file, with its real path, and may record what is there. */
+  readonly willWrite?: ((path: string) => Effect.Effect<void>) | undefined
   /** Takes the real path of each file that the call changes; see `reportsWrites`. */
   readonly wrote?: ((path: string) => void) | undefined
 }

@@ -58,7 +58,7 @@ const ofOneSession = HttpApiGroup.make("server.session")
         resume: optional(Schema.Boolean),
       }),
       success: data(Admitted),
-      error: [ConflictError, SessionNotFoundError],
+      error: [ConflictError, ServiceUnavailableError, SessionNotFoundError],
     }).annotateMerge(
       describe(
         "v2.session.prompt",

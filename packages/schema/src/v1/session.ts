@@ -65,6 +65,8 @@ export const SessionInfo = Schema.Struct({
       /** The files as they were before the revert. */
       snapshot: optional(Schema.String),
       diff: optional(Schema.String),
+      /** Files that the agent has written and that no snapshot could bring back. */
+      unrestored: optional(Schema.Array(Schema.String)),
     }),
   ),
 }).annotate({ identifier: "Session" })

@@ -64,7 +64,7 @@ export const SessionHandler = HttpApiBuilder.group(
       "session.prompt": ({ params, payload }) =>
         sessions
           .prompt({ ...params, ...payload })
-          .pipe(Effect.catchTags({ ...found, "Session.PromptConflictError": conflict }), asData),
+          .pipe(Effect.catchTags({ ...notOffered, "Session.PromptConflictError": conflict }), asData),
       "session.compact": ({ params }) => sessions.compact(params).pipe(Effect.catchTags(notOffered)),
       "session.wait": ({ params }) => sessions.wait(params.sessionID).pipe(Effect.catchTags(notOffered)),
       "session.revert.stage": ({ params, payload }) =>

@@ -28,8 +28,9 @@ export const sessionLocationLayer = Layer.effect(
         if (!isSessionID(sessionID)) {
           return yield* new InvalidRequestError({ message: "Invalid session ID", field: "sessionID" })
         }
-        const { location } = (yield* store.get(sessionID)) ?? (yield* sessionNotFound({ sessionID }))
-        return yield* Effect.provide(handle, Layer.orDie(locations.get(location)))
+        const session = (yield* store.get(sessionID)) ?? (yield* sessionNotFound({ sessionID }))
+        const place = (yield* store.place(session)) ?? session.location
+        return yield* Effect.provide(handle, Layer.orDie(locations.get(place)))
       }),
     )
   }),

@@ -1,20 +1,17 @@
 // Moves a session into a workspace, or back to its project. Only one server may write a session's history at a time, so
 // the order matters: the source stops, its last events arrive, the destination accepts, and only then the owner changes.
-import * as SessionV2 from "@zodezidez/core/session"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Cause, Effect } from "effect"
-import { InstanceRef } from "../effect/instance-ref.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import * as InstanceStore from "../project/instance-store.ts"
-import * as SessionPrompt from "../session/prompt.ts"
 import * as Session from "../session/session.ts"
 import type { WorkspaceAdapterRuntime } from "./adapter-runtime.ts"
 import type { Departures } from "./departures.ts"
 import { SessionEventsNotFoundError, TransportError, WorkspaceNotFoundError } from "./errors.ts"
 import type { EventLog } from "./event-log.ts"
 import type { Replica } from "./replica.ts"
+import * as RunningTurns from "./running-turns.ts"
 import * as WarpChanges from "./warp-changes.ts"
 import { refused } from "./warp-changes.ts"
 import type { Info, SessionWarpInput } from "./workspace-record.ts"
@@ -39,9 +36,8 @@ interface Parts {
 
 export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica, departures }: Parts) {
   const events = yield* EventV2Bridge.Service
-  const instances = yield* InstanceStore.Service
-  const prompts = yield* SessionPrompt.Service
   const sessions = yield* Session.Service
+  const turns = yield* RunningTurns.make
   const carryChanges = yield* WarpChanges.make
 
   const locate = (workspace: Info) => Effect.map(adapters.target(workspace), (target) => ({ ...workspace, target }))
@@ -52,23 +48,11 @@ export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica, 
     return yield* new WorkspaceNotFoundError({ message: `Workspace not found: ${workspaceID}`, workspaceID })
   })
 
-  /** A session with those of its subagents that are in the same place, each after its children. */
-  const family = Effect.fnUntraced(function* (session: Session.Info): Effect.fn.Return<ReadonlyArray<SessionID>> {
-    const children = (yield* sessions.children(session.id)).filter((child) => child.workspaceID === session.workspaceID)
-    return [...(yield* Effect.forEach(children, family)).flat(), session.id]
-  })
-
-  /** Nothing runs in an instance that is not up. */
-  const stopIn = Effect.fnUntraced(function* (directory: string, ids: ReadonlyArray<SessionID>) {
-    const instance = yield* instances.running(directory)
-    if (instance) yield* Effect.provideService(Effect.forEach(ids, prompts.cancel), InstanceRef, instance)
-  })
-
   /** A source that is gone must not hold its sessions for ever, so its failures are only logged. */
   const leave = (source: Info, sessionID: SessionID, ids: ReadonlyArray<SessionID>) =>
     Effect.gen(function* () {
       const { id, target } = yield* locate(source)
-      if (target.type === "local") return yield* stopIn(target.directory, ids)
+      if (target.type === "local") return yield* turns.stopIn(target.directory, ids)
       const answers = yield* Effect.forEach(ids.flatMap(stopRoutes), (path) => quickRequest(target, path, {}))
       yield* replica.syncHistory(id, target)
       const refusal = answers.find(({ ok }) => !ok)
@@ -109,16 +93,13 @@ export const make = Effect.fnUntraced(function* ({ get, adapters, log, replica, 
     const session = yield* sessions.get(sessionID)
     const source = session.workspaceID && (yield* get(session.workspaceID))
 
-    // Parents first: a parent that saw its subagent end would go on with its turn.
-    const running = (yield* family(session)).toReversed()
-    yield* stopIn(session.directory, running)
-    yield* Effect.forEach(running, (yield* SessionV2.Service).interrupt)
+    const running = yield* turns.stop(session)
     if (source) yield* leave(source, sessionID, running)
     if (source && copyChanges) yield* carryChanges(sessionID, yield* locate(source), destination)
 
     // Read again, since the source's last events may have begun a subagent. The session itself moves last, so a warp
     // that fails on the way can be repeated.
-    const moving = yield* family(session)
+    const moving = yield* turns.family(session)
     if (source) yield* departures.add(source.id, moving)
     for (const id of moving) {
       if (destination?.target.type === "remote") yield* handOver(id, destination, destination.target)

@@ -14,6 +14,13 @@ export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()(
   { httpApiStatus: 409 },
 ) {}
 
+/** Files could not be written, and all stay as they were. `files` names those, by their paths in the checkout. */
+export class SessionRevertError extends Schema.TaggedError<SessionRevertError>()(
+  "SessionRevertError",
+  { sessionID: text, message: text, files: Schema.Array(text) },
+  { httpApiStatus: 500 },
+) {}
+
 export class McpServerNotFoundError extends Schema.TaggedError<McpServerNotFoundError>()(
   "McpServerNotFoundError",
   { name: text, message: text },

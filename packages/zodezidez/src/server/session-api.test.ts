@@ -283,14 +283,14 @@ it("stages a revert, clears it after a rename, and commits it; the user's own ed
   )
   const boundary = (await session.prompt("Go")).body.data.id
   await until(async () => (await session.messages())[1]?.snapshot.start)
-  writeFiles(session.directory, { "mine.txt": "edited" })
+  writeFiles(session.directory, { "a.txt": "saved\r\n", "mine.txt": "edited" })
   gate.resolve()
   await session.idle()
   const files = () => ["a.txt", "b.bin", "mine.txt"].map((name) => session.exists(name) && session.read(name))
   const stage = async (more = {}) => (await session.post("/revert/stage", { messageID: boundary, ...more })).body.data
   const [edited, reverted] = [
     ["two\r\n", "\xff", "edited"],
-    ["one\r\n", false, "edited"],
+    ["saved\r\n", false, "edited"],
   ]
 
   const [staged] = await Promise.all([stage(), stage()])
@@ -305,13 +305,23 @@ it("stages a revert, clears it after a rename, and commits it; the user's own ed
   await stage({ files: false })
   expect(files()).toEqual(edited)
   await stage()
-  await session.prompt("Never", { resume: false })
+  // Neither a prompt that comes again nor one that is refused is new work.
+  await session.prompt("Go", { id: boundary, resume: false })
+  await session.prompt("Other", { id: boundary, resume: false })
+  expect((await session.get()).revert).toMatchObject({ messageID: boundary })
   await session.post("/revert/commit")
   expect([files(), (await session.get()).revert]).toEqual([reverted, undefined])
   expect(await session.messages()).toMatchObject([{ id: boundary }])
-  session.script(done)
+
+  session.script([write("a.txt", "three")], done)
   await session.say("Anew")
-  expect(promptsOf(session.model.requests.at(-1)!)).toEqual(["Go", "Anew"])
+  await stage()
+  session.script([write("a.txt", "four")], done)
+  await session.say("Once more")
+  await session.post("/revert/clear")
+  await session.post("/revert/commit")
+  expect(session.read("a.txt")).toBe("four")
+  expect(promptsOf(session.model.requests.at(-1)!)).toEqual(["Go", "Once more"])
 })
 
 describe("a long history", () => {

@@ -88,13 +88,26 @@ describe("a model that fails", () => {
     }),
   )
 
-  it.live("ends the turn with the error where asking again is no use", () =>
+  const error = (message: string, more: object = {}) => ({ error: { message, ...more } })
+  const exceeded = "You exceeded your current quota, please check your plan and billing details."
+  it.live.each([
+    { status: 401, body: error("Who are you?"), told: "Who are you?", requests: 1 },
+    { status: 402, body: error("You can only afford 500"), told: "You can only afford 500", requests: 1 },
+    {
+      status: 400,
+      body: error("Provider returned error", { code: 400, metadata: { raw: JSON.stringify(error("No such tool")) } }),
+      told: "Provider returned error: No such tool",
+      requests: 1,
+    },
+    { status: 429, body: error(exceeded, { code: "insufficient_quota" }), told: exceeded, requests: 1 },
+    { status: 429, body: [error(exceeded, { code: 429 })], told: `Too Many Requests: ${exceeded}`, requests: 6 },
+  ])("ends the turn with its words after $requests requests: $status $told", ({ status, body, told, requests }) =>
     Effect.gen(function* () {
-      models.refuse({ status: 401, body: { error: { message: "Who are you?" } } }, isStep)
+      for (let count = 0; count < 10; count++) models.refuse({ status, body }, isStep)
       const { info } = yield* ask()
-      expect(info).toMatchObject({ error: { name: "APIError", data: { message: "Who are you?", statusCode: 401 } } })
+      expect(info).toMatchObject({ error: { name: "APIError", data: { message: told, statusCode: status } } })
       expect(info.time.completed).toBeGreaterThan(0)
-      expect(steps()).toHaveLength(1)
+      expect(steps()).toHaveLength(requests)
     }),
   )
 })
@@ -316,7 +329,7 @@ describe("after a revert", () => {
   const snapshots = {
     track: () => Effect.succeed("tree"),
     restore: () => Effect.void,
-    revert: () => Effect.void,
+    revert: () => Effect.succeed({ snapshot: "tree", unrestored: [] }),
     diff: () => Effect.succeed(""),
     diffFull: () => Effect.succeed([]),
   }
@@ -363,6 +376,7 @@ describe("after a revert", () => {
       Effect.delay(
         Effect.sync(() => {
           isRestored = true
+          return { snapshot: "tree", unrestored: [] }
         }),
         300,
       )

@@ -1,5 +1,6 @@
 // Where a revert begins, what it undoes, and what is removed once it is final. All messages are given oldest first.
 import type * as V1 from "@zodezidez/schema/v1/session"
+import { type Written, writtenFiles } from "./written-files.ts"
 
 type Messages = ReadonlyArray<V1.WithParts>
 
@@ -15,6 +16,8 @@ export interface Reverted {
   readonly messages: Messages
   /** The changes of files that are undone, oldest first. */
   readonly patches: ReadonlyArray<V1.PatchPart>
+  /** What tools have written, whether or not the patches have it. */
+  readonly written: ReadonlyArray<Written>
 }
 
 /**
@@ -37,6 +40,10 @@ export const findReverted = (messages: Messages, { messageID, partID }: Point): 
     point: { messageID: messages[start]!.info.id, ...(isPartial && { partID }) },
     messages: messages.slice(start),
     patches: parts.slice(target + 1).flatMap(({ part }) => (part.type === "patch" ? [part] : [])),
+    written: writtenFiles(
+      parts.map(({ part }) => part),
+      target + 1,
+    ),
   }
 }
 

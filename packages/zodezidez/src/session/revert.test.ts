@@ -1,72 +1,19 @@
-import { readdirSync, readFileSync } from "node:fs"
+import { execFileSync } from "node:child_process"
+import { readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
-import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Global from "@zodezidez/core/global"
-import { repository } from "@zodezidez/core/testing/git-repository"
-import type * as V1 from "@zodezidez/schema/v1/session"
-import { Effect, Layer } from "effect"
-import { expect } from "vitest"
-import * as Config from "../config/config.ts"
-import { InstanceRef } from "../effect/instance-ref.ts"
-import * as Snapshot from "../snapshot/index.ts"
-import { assistantMessage, instance, partOf, userMessage, withDatabase } from "../testing/session.ts"
-import * as SessionRevert from "./revert.ts"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "@zodezidez/core/testing/small-disk"
+import { Effect } from "effect"
+import { expect, vi } from "vitest"
+import { partOf } from "../testing/session.ts"
+import { withTurns } from "../testing/turns.ts"
 import * as SessionRunState from "./run-state.ts"
 import * as Session from "./session.ts"
 
-const nodes = LayerNode.group([Session.node, SessionRevert.node, SessionRunState.node, Snapshot.node])
-const config = Layer.mock(Config.Service, { get: () => Effect.succeed({}) })
-
-/** A session with two turns, in each of which the agent has changed files. */
-const withTurns = <A, E>(
-  test: (chat: {
-    readonly sessions: Session.Interface
-    readonly reverts: SessionRevert.Interface
-    readonly sessionID: Session.SessionID
-    readonly messages: ReadonlyArray<V1.Info>
-    readonly files: () => string
-    readonly write: (files: Record<string, string>) => void
-  }) => Effect.Effect<A, E, SessionRunState.Service>,
-) => {
-  const { path, write, text } = repository({ a: "0" })
-  const names = () => readdirSync(path).filter((name) => name !== ".git")
-  const files = () =>
-    names()
-      .map((name) => `${name}:${text(name)}`)
-      .sort()
-      .join(" ")
-
-  return Effect.gen(function* () {
-    const sessions = yield* Session.Service
-    const snapshots = yield* Snapshot.Service
-    const sessionID = (yield* sessions.create()).id
-    const turn = Effect.fnUntraced(function* (changes: Record<string, string>) {
-      const question = yield* sessions.updateMessage(userMessage(sessionID))
-      yield* sessions.updatePart(partOf(question, { type: "text", text: "Change it" }))
-      const answer = yield* sessions.updateMessage(assistantMessage(question))
-      const hash = (yield* snapshots.track())!
-      yield* sessions.updatePart(partOf(answer, { type: "step-start", snapshot: hash }))
-      write(changes)
-      const { tokens } = answer
-      const end = {
-        type: "step-finish",
-        reason: "stop",
-        cost: 0,
-        tokens,
-        snapshot: (yield* snapshots.track())!,
-      } as const
-      yield* sessions.updatePart(partOf(answer, end))
-      yield* sessions.updatePart(partOf(answer, { type: "patch", ...(yield* snapshots.patch(hash)) }))
-      return [question, answer]
-    })
-    const messages = [...(yield* turn({ a: "1" })), ...(yield* turn({ a: "2", b: "2" }))]
-    return yield* test({ sessions, reverts: yield* SessionRevert.Service, sessionID, messages, files, write })
-  }).pipe(
-    Effect.provideService(InstanceRef, instance(path, { worktree: path })),
-    Effect.provide(withDatabase(nodes, [[Config.node, config]])),
-  )
-}
+// Each runs Git many times over.
+vi.setConfig({ testTimeout: 120_000 })
 
 it.live("takes messages and files back, and brings them again", () =>
   withTurns(({ sessions, reverts, sessionID, messages, files }) =>
@@ -139,5 +86,60 @@ it.live("leaves a session alone that is at work", () =>
       }
       expect(files()).toBe("a:2 b:2")
     }),
+  ),
+)
+
+it.skipIf(!hasSmallDisk)(`takes all files back or none when the disk is full (${NO_SMALL_DISK})`, () => {
+  const before = `first:1 large:a*41000 other:1`
+  const after = `first:2 large:b other:c*20500`
+  expect(runOnSmallDisk(join(import.meta.dirname, "../testing/full-disk-revert.ts"))).toEqual([
+    { error: "Failed to restore first, large, other", files: after, isReverted: false },
+    { error: "", files: before, isReverted: true },
+    { error: "Failed to restore first, large, other", files: before, isReverted: true },
+    { error: "", files: after, isReverted: false },
+  ])
+})
+
+it.live("names the written files that no snapshot could bring back", () =>
+  withTurns(
+    ({ sessions, reverts, sessionID, messages, write, path }) =>
+      Effect.gen(function* () {
+        const outside = temporaryFolder({ "known.txt": "2" })
+        write({ "ignored.env": "2", "submodule/file": "2", "new.env": "2" })
+        execFileSync("git", ["init", "--quiet", join(path, "submodule")])
+        const answer = messages[3]!
+        const written: ReadonlyArray<readonly [name: string, exists: boolean]> = [
+          [join(path, "a"), true],
+          // Written again with the text that it had.
+          [join(path, "same"), true],
+          [join(path, "ignored.env"), true],
+          [join(path, "submodule/file"), true],
+          [join(outside, "known.txt"), true],
+          [join(path, "new.env"), false],
+          [join(path, "new and gone.env"), false],
+        ]
+        for (const [filepath, exists] of written) {
+          const time = { start: 0, end: 0 }
+          const state = {
+            status: "completed" as const,
+            input: {},
+            output: "",
+            title: "",
+            metadata: { filepath, exists },
+            time,
+          }
+          yield* sessions.updatePart(partOf(answer, { type: "tool", tool: "write", callID: filepath, state }))
+        }
+        const { revert } = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+        const names = ["ignored.env", "submodule/file", "new.env"].map((name) => join(path, name))
+        expect(new Set(revert?.unrestored)).toEqual(new Set([...names, join(outside, "known.txt")]))
+
+        // A week later the snapshots have gone.
+        yield* reverts.unrevert({ sessionID })
+        rmSync(join(Global.Path.data, "snapshot"), { recursive: true })
+        const later = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+        expect(later.revert?.unrestored).toContain(join(path, "a"))
+      }),
+    { before: { a: "1", same: "1", ".gitignore": "*.env" }, turns: [{ a: "2" }, { a: "3" }] },
   ),
 )

@@ -1,9 +1,13 @@
+import { readdirSync } from "node:fs"
+import { join } from "node:path"
 import { it } from "@effect/vitest"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { EventTable } from "@zodezidez/core/event/sql"
+import * as Global from "@zodezidez/core/global"
 import { ProjectTable } from "@zodezidez/core/project/sql"
 import { SessionTable } from "@zodezidez/core/session/sql"
+import { writeFiles } from "@zodezidez/core/testing/git-repository"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { ProjectID } from "@zodezidez/schema/project-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
@@ -221,6 +225,8 @@ it.effect("stops a session's work, then removes its children and itself with all
       const parent = yield* sessions.create()
       const child = yield* sessions.create({ parentID: parent.id })
       yield* sessions.updateMessage(userMessage(child.id))
+      const reverted = join(Global.Path.data, "storage/session_diff")
+      writeFiles(reverted, { [`${parent.id}.json`]: "[]", [`${child.id}.json`]: "[]" })
       const log: Array<unknown> = []
       const running = yield* Latch.make()
       const work = Effect.andThen(running.open, Effect.never)
@@ -236,6 +242,7 @@ it.effect("stops a session's work, then removes its children and itself with all
       yield* sessions.remove(parent.id)
       expect(log).toEqual(["stopped", child.id, parent.id])
       expect(yield* db.select().from(EventTable)).toEqual([])
+      expect(readdirSync(reverted)).toEqual([])
       const missing = { _tag: "NotFoundError", message: `Session not found: ${parent.id}` }
       for (const attempt of [sessions.get(parent.id), sessions.remove(parent.id)]) {
         expect(yield* Effect.flip(attempt as Effect.Effect<unknown, unknown>)).toMatchObject(missing)

@@ -16,6 +16,7 @@ import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import { NotFoundError } from "../storage/not-found.ts"
+import * as Storage from "../storage/storage.ts"
 import * as MessageV2 from "./message-v2.ts"
 import * as SessionRunState from "./run-state.ts"
 import type {
@@ -144,6 +145,7 @@ const make = Effect.gen(function* () {
   const { db } = database
   const events = yield* EventV2Bridge.Service
   const runs = yield* SessionRunState.Service
+  const storage = yield* Storage.Service
   const read = Effect.provideService(Database.Service, database)
   const byID = db
     .select()
@@ -247,6 +249,10 @@ const make = Effect.gen(function* () {
     for (const child of yield* children(sessionID)) yield* remove(child.id)
     yield* events.publish(Deleted, { sessionID, info })
     yield* events.remove(sessionID)
+    // What its last revert took back.
+    yield* Effect.catch(storage.remove(["session_diff", sessionID]), (error) =>
+      Effect.logWarning("failed to remove the changes of a session", { sessionID, error }),
+    )
   })
 
   const children = Effect.fn("Session.children")((id: SessionID) =>
@@ -327,5 +333,5 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Database.node, EventV2Bridge.node, SessionProjector.node, SessionRunState.node],
+  deps: [Database.node, EventV2Bridge.node, SessionProjector.node, SessionRunState.node, Storage.node],
 })

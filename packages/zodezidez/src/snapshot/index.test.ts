@@ -1,12 +1,14 @@
 import { createHash } from "node:crypto"
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs"
-import { join } from "node:path"
+import { existsSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs"
+import { join, relative } from "node:path"
 import { expect, layer } from "@effect/vitest"
 import { compile } from "@zodezidez/core/effect/layer-node"
 import * as Global from "@zodezidez/core/global"
-import { repository, writeFiles } from "@zodezidez/core/testing/git-repository"
+import { at, repository, writeFiles } from "@zodezidez/core/testing/git-repository"
 import * as Hash from "@zodezidez/core/util/hash"
+import { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect, Layer, Logger } from "effect"
+import { vi } from "vitest"
 import * as Config from "../config/config.ts"
 import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
@@ -114,7 +116,7 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
         expect(contents(join(path, ".git"))).toEqual(before)
       }).pipe(inProject(path))
     },
-    60_000,
+    120_000,
   )
 
   it.effect("describes what changed between two snapshots, with whole files", () => {
@@ -183,6 +185,49 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
         expect(existsSync(shadow(path, "new"))).toBe(false)
       })
     },
+  )
+
+  it.effect(
+    "records nothing of its own where the home is a repository, and no home as a whole",
+    () => {
+      const home = at(AbsolutePath.make(realpathSync(Global.Path.home)))
+      const profile = join(home.path, ".config/desktop")
+      vi.stubEnv("ZODEZIDEZ_PROFILE_FOLDER", profile)
+      home.git("init", "--quiet")
+      home.write({ "work/a": "1", ".config/shell": "1", ".config/desktop/cookies": "1" })
+      const inHome = (directory: string) => inProject(home.path, { directory: join(home.path, directory), id: "home" })
+      const stored = () => home.git("--git-dir", shadow(home.path, "home"), "ls-files").split("\n")
+      return Effect.gen(function* () {
+        const snapshot = yield* Snapshot.Service
+        for (const directory of ["", ".."]) expect(yield* snapshot.track().pipe(inHome(directory))).toBeUndefined()
+
+        const hash = yield* snapshot.track().pipe(inHome("work"))
+        home.write({ "work/a": "2" })
+        yield* snapshot.revert([yield* snapshot.patch(hash!).pipe(inHome("work"))]).pipe(inHome("work"))
+        expect(home.text("work/a")).toBe("1")
+        for (const directory of [
+          ".config",
+          relative(home.path, Global.Path.data),
+          relative(home.path, Global.Path.state),
+        ])
+          yield* snapshot.track().pipe(inHome(directory))
+        expect(stored()).toEqual([".config/shell", "work/a"])
+
+        const inside = join(Global.Path.data, "worktree")
+        renameSync(repository({ a: "1" }).path, inside)
+        const before = yield* snapshot.track().pipe(inProject(inside))
+        writeFiles(inside, { a: "2" })
+        expect((yield* snapshot.patch(before!).pipe(inProject(inside))).files).toEqual([`${inside}/a`])
+      }).pipe(
+        Effect.ensuring(
+          Effect.sync(() => {
+            vi.unstubAllEnvs()
+            rmSync(join(home.path, ".git"), { recursive: true })
+          }),
+        ),
+      )
+    },
+    120_000,
   )
 
   it.effect("takes no snapshots where nobody wants or can have them", () => {

@@ -4,6 +4,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Git from "@zodezidez/core/git"
+import { holdsHome } from "@zodezidez/core/git/own-folders"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
 import * as Global from "@zodezidez/core/global"
@@ -14,7 +15,7 @@ import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../git/patch.ts"
 import { filePatch } from "./file-patch.ts"
-import { absolutePath, isInScope, planRevert, scopeOf } from "./paths.ts"
+import { absolutePath, isInScope, planRevert, relativePath, scopeOf } from "./paths.ts"
 
 export { FileDiff }
 
@@ -26,7 +27,24 @@ export const Patch = Schema.Struct({
 })
 export type Patch = typeof Patch.Type
 
-/** Everything is about the current instance. Nothing fails: what can't be done is logged, and the answer is empty. */
+/** A file of a snapshot could not be written, or the present ones could not be recorded. All files are as they were. */
+export class RevertError extends Schema.TaggedError<RevertError>()("SnapshotRevertError", {
+  message: Schema.String,
+  /** Those that are to blame, or all where it was none of them. */
+  files: Schema.Array(Schema.String),
+}) {}
+
+export interface Reverted {
+  /** The files as they were before the revert; none where there are no snapshots. */
+  readonly snapshot: string | undefined
+  /** The files that no snapshot could bring back. */
+  readonly unrestored: ReadonlyArray<string>
+}
+
+/**
+ * Everything is about the current instance. Only a revert fails: what else can't be done is logged, and the answer is
+ * empty.
+ */
 export interface Interface {
   readonly init: () => Effect.Effect<void>
   /** Forgets old snapshots. */
@@ -38,7 +56,9 @@ export interface Interface {
   /** Puts every file below the instance's directory back. Those that the snapshot doesn't have stay. */
   readonly restore: (hash: string) => Effect.Effect<void>
   /** Puts files back to what they were before the first patch that names them, and deletes those that were not there. */
-  readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<void>
+  readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<Reverted, RevertError>
+  /** Those of a patch's files that its snapshot doesn't have, whether or not they were there. */
+  readonly lacking: (patch: Patch) => Effect.Effect<ReadonlyArray<string>>
   /** What changed in the whole checkout since a snapshot, as one text. */
   readonly diff: (hash: string) => Effect.Effect<string>
   /** How each file below the instance's directory changed between two snapshots. */
@@ -59,8 +79,8 @@ const make = Effect.gen(function* () {
   const { data } = yield* Global.Service
 
   const isEnabled = Effect.gen(function* () {
-    const { project } = yield* InstanceState.context
-    return project.vcs === "git" && (yield* config.get()).snapshot !== false
+    const { project, directory } = yield* InstanceState.context
+    return project.vcs === "git" && !holdsHome(directory) && (yield* config.get()).snapshot !== false
   })
 
   /** The snapshot repository of the current checkout. */
@@ -72,7 +92,7 @@ const make = Effect.gen(function* () {
   })
 
   const cleanup = Effect.fn("Snapshot.cleanup")(function* () {
-    if (!(yield* isEnabled)) return
+    // Also where none are taken any more.
     const { repository, exists } = yield* findRepository
     if (!exists) return
     yield* Expiry.expire(git, repository)
@@ -107,9 +127,32 @@ const make = Effect.gen(function* () {
     return paths.filter((path) => !ignored.has(path))
   })
 
-  const restoreFiles = Effect.fnUntraced(function* (repository: Git.Repository, files: Git.FilePlan) {
-    yield* Effect.logInfo("reverting", { hashes: [...new Set(files.values())], files: files.size })
-    yield* git.tree.restore({ repository, files })
+  /** Takes a snapshot, in a repository that is made for the first one. */
+  const take = Effect.gen(function* () {
+    const { repository, exists } = yield* findRepository
+    if (!exists) {
+      const { worktree, gitDirectory } = repository
+      const { project } = yield* InstanceState.get(states)
+      yield* git.repo.create({ worktree, gitDirectory, seed: yield* project })
+      yield* Effect.logInfo("initialized")
+    }
+    const hash: string = yield* capture(repository)
+    yield* Effect.logInfo("tracking", { hash, cwd: yield* InstanceState.directory, git: repository.gitDirectory })
+    return { repository, hash }
+  })
+
+  const track = Effect.fn("Snapshot.track")(
+    function* () {
+      return (yield* isEnabled) ? (yield* take).hash : undefined
+    },
+    Effect.catch((error) => Effect.as(Effect.logWarning("failed to take snapshot", { error }), undefined)),
+  )
+
+  /** What the snapshots have of the files that patches name. */
+  const inspect = Effect.fnUntraced(function* (repository: Git.Repository, patches: ReadonlyArray<Patch>) {
+    const plan = planRevert(repository.worktree, patches)
+    const found = yield* git.tree.inspect({ repository, files: plan })
+    return { plan, found }
   })
 
   const compare = Effect.fnUntraced(function* (from: string, to: string) {
@@ -137,22 +180,7 @@ const make = Effect.gen(function* () {
     init: Effect.fn("Snapshot.init")(() => Effect.asVoid(InstanceState.get(states))),
     cleanup,
 
-    track: Effect.fn("Snapshot.track")(
-      function* () {
-        if (!(yield* isEnabled)) return undefined
-        const { repository, exists } = yield* findRepository
-        if (!exists) {
-          const { worktree, gitDirectory } = repository
-          const { project } = yield* InstanceState.get(states)
-          yield* git.repo.create({ worktree, gitDirectory, seed: yield* project })
-          yield* Effect.logInfo("initialized")
-        }
-        const hash: string = yield* capture(repository)
-        yield* Effect.logInfo("tracking", { hash, cwd: yield* InstanceState.directory, git: repository.gitDirectory })
-        return hash
-      },
-      Effect.catch((error) => Effect.as(Effect.logWarning("failed to take snapshot", { error }), undefined)),
-    ),
+    track,
 
     patch: Effect.fn("Snapshot.patch")((hash, until) =>
       Effect.gen(function* () {
@@ -179,23 +207,45 @@ const make = Effect.gen(function* () {
     }),
 
     revert: Effect.fn("Snapshot.revert")(function* (patches) {
+      const { worktree } = yield* InstanceState.context
+      const files = [...new Set(patches.flatMap((patch) => patch.files))]
       // Without snapshots, what a revert takes away could not be brought back.
-      if (!(yield* isEnabled)) return
-      const { repository } = yield* findRepository
-      const plan = planRevert(repository.worktree, patches)
-      if (plan.size === 0) return
-      const bySnapshot = [...Map.groupBy(plan, ([, tree]) => tree)]
-      const oneByOne = Effect.forEach(
-        bySnapshot.reverse(),
-        ([hash, files]) =>
-          Effect.catch(restoreFiles(repository, new Map(files)), (error) =>
-            Effect.logWarning("failed to revert files", { hash, error }),
-          ),
-        { discard: true },
+      if (!(yield* isEnabled)) return { snapshot: undefined, unrestored: files }
+      if (files.length === 0) return { snapshot: yield* track(), unrestored: files }
+      return yield* Effect.gen(function* () {
+        const { repository, hash: snapshot } = yield* take
+        const { plan, found } = yield* inspect(repository, patches)
+        // A snapshot that is gone must not keep the others from being used.
+        const restored = new Map([...plan].filter(([path]) => found.get(path) !== "unknown"))
+        yield* Effect.logInfo("reverting", { hashes: [...new Set(restored.values())], files: restored.size })
+        if (restored.size > 0) yield* git.tree.restore({ repository, files: restored })
+        return { snapshot, unrestored: files.filter((file) => !restored.has(relativePath(worktree, file))) }
+      }).pipe(
+        Effect.mapError((error) => {
+          const { message } = error
+          if (error._tag === "Git.OperationError" && error.files)
+            return new RevertError({ message, files: error.files })
+          const names = files.map((file) => relativePath(worktree, file))
+          return new RevertError({
+            message: `Failed to restore ${names.slice(0, 10).join(", ")}: ${message}`,
+            files: names,
+          })
+        }),
       )
-      // A snapshot that is gone must not keep the others from being used. Then the last changes are undone first.
-      yield* Effect.catch(restoreFiles(repository, plan), () => oneByOne)
     }),
+
+    lacking: Effect.fn("Snapshot.lacking")((patch) =>
+      Effect.gen(function* () {
+        const { repository, exists } = yield* findRepository
+        if (!exists) return patch.files
+        const { found } = yield* inspect(repository, [patch])
+        return patch.files.filter((file) => found.get(relativePath(repository.worktree, file)) !== "present")
+      }).pipe(
+        Effect.catch((error) =>
+          Effect.as(Effect.logWarning("failed to look files up", { hash: patch.hash, error }), patch.files),
+        ),
+      ),
+    ),
 
     diff: Effect.fn("Snapshot.diff")((hash) =>
       Effect.gen(function* () {

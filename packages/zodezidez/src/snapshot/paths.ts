@@ -10,7 +10,7 @@ const isTree = Schema.is(TreeID)
 // Where "/" separates, a backslash is part of a name.
 const withSlashes = (path: string) => path.split(sep).join("/")
 
-const relativePath = (worktree: string, path: string) => withSlashes(relative(worktree, path)) as RelativePath
+export const relativePath = (worktree: string, path: string) => withSlashes(relative(worktree, path)) as RelativePath
 
 /** The part of a checkout that an instance works in. */
 export const scopeOf = (worktree: string, directory: string) =>

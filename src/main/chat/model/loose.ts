@@ -18,6 +18,9 @@ export const stringOf = (value: unknown) => (typeof value === "string" ? value :
 /** A string that is not blank, untrimmed. */
 export const textOf = (value: unknown) => (typeof value === "string" && /\S/.test(value) ? value : undefined)
 
+/** The strings of a list that are not blank. */
+export const textsOf = (value: unknown) => (Array.isArray(value) ? value.flatMap((item) => textOf(item) ?? []) : [])
+
 export const numberOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : undefined)
 
 /** A finite number of at least 0. */

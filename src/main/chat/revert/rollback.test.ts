@@ -1,9 +1,11 @@
-import { existsSync, readFileSync, symlinkSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "@zodezidez/core/testing/small-disk"
 import { expect, it } from "vitest"
 import { toServerMessage } from "../model/chat-message.ts"
 import { filesOfDiff, patchForTarget } from "./git-patch.ts"
+import { cancelledText } from "./not-restored.ts"
 import { rollBackFiles } from "./rollback.ts"
 import { recordedPath } from "./target-path.ts"
 import { toolChanges } from "./tool-changes.ts"
@@ -15,19 +17,30 @@ const write = (filepath: string, exists = false) => tool("write", { filepath, ex
 const edit = (file: string, before: string, after: string) =>
   tool("edit", { filediff: { file, additions: 1, deletions: 1, patch: patch(file, before, after) } })
 
-const rollBack = (root: string, parts: object[], diff = "") =>
-  rollBackFiles(root, toolChanges([toServerMessage({ parts })]), diff, () => {})
+const rollBack = async (root: string, parts: object[], diff = "") => {
+  const { count, complete } = await rollBackFiles(root, toolChanges([toServerMessage({ parts })]), diff, () => {})
+  return { count, complete: [...complete].map((path) => path.slice(root.length + 1)).sort() }
+}
 const read = (root: string, name: string) => readFileSync(join(root, name), "utf8")
 
 it("undoes edits newest first, and leaves a file that has changed since", async () => {
-  const root = temporaryFolder({ 'мой "файл".sql': "++ c\r\n", "mine.txt": "user\n", "old.txt": "x", "d/new.txt": "x" })
+  const root = temporaryFolder({
+    'мой "файл".sql': "++ c\r\n",
+    "mine.txt": "user\n",
+    "old.txt": "x",
+    "both.txt": "b\n",
+    "d/new.txt": "x",
+  })
   const file = join(root, 'мой "файл".sql')
   const added = { type: "add", filePath: join(root, "d/new.txt"), relativePath: `${root.slice(1)}/d/new.txt` }
-  const count = await rollBack(root, [
+  const { count, complete } = await rollBack(root, [
     edit(file, "-- a\r", "b\r"),
     edit(file, "b\r", "++ c\r"),
     edit(join(root, "mine.txt"), "a", "b"),
     write(join(root, "old.txt"), true),
+    // What it was like before the first of these is not known.
+    write(join(root, "both.txt"), true),
+    edit(join(root, "both.txt"), "a", "b"),
     write(join(root, "d")),
     tool("apply_patch", { files: [added] }),
   ])
@@ -36,7 +49,9 @@ it("undoes edits newest first, and leaves a file that has changed since", async 
     "user\n",
     "x",
   ])
-  expect([existsSync(join(root, "d")), existsSync(added.filePath), count]).toEqual([true, false, 2])
+  expect([existsSync(join(root, "d")), existsSync(added.filePath), count]).toEqual([true, false, 3])
+  expect(complete).toEqual(["d/new.txt", 'мой "файл".sql'])
+  expect(readdirSync(root).sort()).toEqual(["both.txt", "d", "mine.txt", "old.txt", 'мой "файл".sql'])
 })
 
 it("works below a repository's root, and leaves what the server has finished", async () => {
@@ -63,7 +78,7 @@ it("touches nothing outside the project, also behind a link", async () => {
       root,
       files.flatMap((file) => [write(file), edit(file, "a", "b")]),
     ),
-  ).toBe(0)
+  ).toMatchObject({ count: 0 })
   expect(read(outside, "a.txt")).toBe("b\n")
 })
 
@@ -81,4 +96,11 @@ it.each([
   ["linux", "/a/src/app", "src/lib/a.ts", "/a/src/app/src/lib/a.ts"],
 ] as const)("on %s in %s, %s is %s", (platform, root, name, expected) => {
   expect(recordedPath(root, { topLevel: root.slice(0, -4), prefix: "app/" }, name, platform)).toBe(expected)
+})
+
+it.skipIf(!hasSmallDisk)(`changes nothing when the disk is full (${NO_SMALL_DISK})`, () => {
+  expect(runOnSmallDisk(join(import.meta.dirname, "../testing/full-disk-rollback.ts"))).toEqual([
+    { error: cancelledText(["large.txt"]), length: 5, isNewThere: true },
+    { error: "", length: 50_000, isNewThere: false },
+  ])
 })

@@ -1,13 +1,16 @@
 // Undoes in a local project's folder what the server's revert left of the agent's changes: all of them outside Git,
 // and those of ignored files inside. It touches nothing outside the project and skips what no longer fits.
-import { realpath, stat, unlink } from "node:fs/promises"
-import { dirname, join, relative, sep } from "node:path"
+import { chmod, copyFile, mkdtemp, realpath, rm, stat } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { dirname, join, relative } from "node:path"
 import { unlessMissing } from "@zodezidez/core/util/missing"
 import { contains } from "@zodezidez/core/util/path"
 import { realTarget } from "@zodezidez/core/util/real-path"
+import { begin as beginReplacement, type Replacement } from "@zodezidez/core/util/replace-files"
 import type { DiagnosticCode } from "../../diagnostics/names.ts"
 import { runLocalGit } from "../../git/runner.ts"
 import { filesOfDiff, patchForTarget } from "./git-patch.ts"
+import { cancelledText } from "./not-restored.ts"
 import { type GitLocation, recordedPath } from "./target-path.ts"
 import type { FileChange } from "./tool-changes.ts"
 
@@ -33,58 +36,90 @@ async function gitWorktree(root: string): Promise<GitLocation | undefined> {
   return topLevel ? { topLevel, prefix } : undefined
 }
 
-async function reversePatch(root: string, target: string, patch: string): Promise<boolean> {
-  const input = patchForTarget(relative(root, target).replaceAll(sep, "/"), patch)
-  if (!input || !(await entryAt(target))) return false
-  // Git applies all of a patch or nothing. In a repository above the project it would skip the file and report success.
-  const options = { input, env: { GIT_CEILING_DIRECTORIES: dirname(root) }, settings: ["core.autocrlf=false"] }
-  return runLocalGit(root, ["apply", "--no-index", "--reverse", "--whitespace=nowarn", "-"], options).then(
+/** Whether a patch was taken back from the file "file" of a folder, where nothing else is. */
+async function reversePatch(folder: string, patch: string): Promise<boolean> {
+  const input = patchForTarget("file", patch)
+  if (!input) return false
+  // In a repository above the folder Git would skip the file and report success.
+  const options = { input, env: { GIT_CEILING_DIRECTORIES: dirname(folder) }, settings: ["core.autocrlf=false"] }
+  const apply = (...args: string[]) =>
+    runLocalGit(folder, ["apply", "--no-index", "--reverse", "--whitespace=nowarn", ...args, "-"], options)
+  const isFitting = await apply("--check").then(
     ({ exitCode }) => exitCode === 0,
     () => false,
   )
+  if (!isFitting) return false
+  const { exitCode, stderr } = await apply()
+  if (exitCode !== 0) throw new Error(stderr.toString())
+  return true
 }
 
-async function restoreModifiedFile(root: string, target: string, changes: readonly FileChange[], report: Report) {
-  let isRestored = false
-  for (const change of changes.toReversed()) {
-    if (change.status !== "modified") continue
-    const isApplied = await reversePatch(root, target, change.patch)
-    report(isApplied ? "revert-file-restored" : "revert-file-skipped-patch-mismatch", target)
-    isRestored ||= isApplied
+/** Puts a file back to what it was without the changes that can be taken back, and tells how many those were. */
+async function restoreModifiedFile(
+  target: string,
+  changes: readonly FileChange[],
+  files: Replacement,
+  report: Report,
+): Promise<number> {
+  const modifications = changes.filter((change) => change.status === "modified").toReversed()
+  const info = modifications.length > 0 ? await entryAt(target) : undefined
+  if (!info?.isFile()) return 0
+  const folder = await mkdtemp(join(tmpdir(), "revert-"))
+  try {
+    const version = join(folder, "file")
+    await copyFile(target, version)
+    let reversed = 0
+    for (const { patch } of modifications) {
+      const isReversed = await reversePatch(folder, patch)
+      report(isReversed ? "revert-file-restored" : "revert-file-skipped-patch-mismatch", target)
+      if (isReversed) reversed++
+    }
+    if (reversed > 0) {
+      await chmod(version, info.mode)
+      await files.put(Buffer.from(version), Buffer.from(target))
+    }
+    return reversed
+  } finally {
+    await rm(folder, { recursive: true, force: true })
   }
-  return isRestored
 }
 
-async function removal(target: string): Promise<DiagnosticCode> {
+async function removal(target: string, files: Replacement): Promise<DiagnosticCode> {
   const entry = await entryAt(target)
   if (!entry) return "revert-file-skipped-missing"
   if (entry.isDirectory()) return "revert-file-skipped-directory"
-  await unless(removalConflicts, unlink(target))
+  await unless(removalConflicts, files.remove(Buffer.from(target)))
   return (await entryAt(target)) ? "revert-file-skipped-removal-conflict" : "revert-file-removed"
 }
 
-async function removeAddedFile(target: string, changes: readonly FileChange[], report: Report) {
-  const [addition, ...duplicates] = changes.filter(({ status }) => status === "added")
-  if (!addition) return false
-  for (const _ of duplicates) report("revert-file-skipped-duplicate", target)
+/** Whether the file is gone. */
+async function removeAddedFile(target: string, additions: number, files: Replacement, report: Report) {
+  for (let duplicate = 1; duplicate < additions; duplicate++) report("revert-file-skipped-duplicate", target)
   report("revert-file-candidate", target)
-  const outcome = await removal(target)
+  const outcome = await removal(target, files)
   report(outcome, target)
   return outcome === "revert-file-removed"
 }
 
+export interface RolledBack {
+  /** The number of files restored plus the number removed. */
+  readonly count: number
+  /** The real paths of the files that are as they were before all of the changes. */
+  readonly complete: ReadonlySet<string>
+}
+
 /**
- * `serverDiff` runs from before the server's revert to after it: the files that it names are finished. Answers the
- * number of files restored plus the number removed.
+ * `serverDiff` runs from before the server's revert to after it: the files that it names are finished. When a file can't be
+ * written, all are put back, and the error names it.
  */
 export async function rollBackFiles(
   directory: string,
   changes: readonly FileChange[],
   serverDiff: string,
   report: Report,
-): Promise<number> {
+): Promise<RolledBack> {
   const root = changes.length > 0 && (await unlessMissing(realpath(directory)))
-  if (!root) return 0
+  if (!root) return { count: 0, complete: new Set() }
   const git = await gitWorktree(root)
   const finished = new Set(
     await Promise.all(filesOfDiff(serverDiff).map((name) => realPathOf(join(git?.topLevel ?? root, name)))),
@@ -98,8 +133,25 @@ export async function rollBackFiles(
     else if (!finished.has(target)) byTarget.set(target, [...(byTarget.get(target) ?? []), change])
   }
 
-  const files = [...byTarget]
-  const restored = await Promise.all(files.map(([target, own]) => restoreModifiedFile(root, target, own, report)))
-  const removed = await Promise.all(files.map(([target, own]) => removeAddedFile(target, own, report)))
-  return [...restored, ...removed].filter(Boolean).length
+  const files = beginReplacement(root)
+  const failed: string[] = []
+  const complete = new Set<string>()
+  let count = 0
+  const undo = async (target: string, own: readonly FileChange[]) => {
+    const additions = own.filter(({ status }) => status === "added").length
+    const undone =
+      additions > 0
+        ? (await removeAddedFile(target, additions, files, report)) && own.length
+        : await restoreModifiedFile(target, own, files, report)
+    if (undone) count++
+    const wasThere = additions > 0 && own[0]?.status !== "added"
+    if (undone === own.length && !wasThere) complete.add(target)
+  }
+  await Promise.all([...byTarget].map(([target, own]) => undo(target, own).catch(() => failed.push(target))))
+  if (failed.length > 0) {
+    await files.undo()
+    throw new Error(cancelledText(failed.map((target) => relative(root, target))))
+  }
+  await files.finish()
+  return { count, complete }
 }

@@ -5,12 +5,13 @@ import { vcsFileDiff } from "../model/file-diff.ts"
 import { fieldsOf, type Loose, recordsOf, stringOf, textOf } from "../model/loose.ts"
 import { createsFile } from "./git-patch.ts"
 
-/** A deleted or moved file is not among them: only the server's snapshot brings that back. */
+/** What a "replaced" file was like, also a deleted or moved one, only the server's snapshot knows. */
 export type FileChange =
-  | { readonly status: "added"; readonly file: string }
+  | { readonly status: "added" | "replaced"; readonly file: string }
   | { readonly status: "modified"; readonly file: string; readonly patch: string }
 
-const added = (file: string | undefined): FileChange[] => (file ? [{ status: "added", file }] : [])
+const changed = (status: "added" | "replaced", file: string | undefined): FileChange[] =>
+  file ? [{ status, file }] : []
 
 const modified = (file: string | undefined, patch: string | undefined): FileChange[] =>
   file && patch ? [{ status: "modified", file, patch }] : []
@@ -20,17 +21,19 @@ function changesOfPart({ type, tool, state }: Loose): FileChange[] {
   const metadata = fieldsOf(fieldsOf(state).metadata)
   switch (tool) {
     case "write":
-      return metadata.exists === false ? added(textOf(metadata.filepath)) : []
+      return changed(metadata.exists === false ? "added" : "replaced", textOf(metadata.filepath))
     case "edit": {
       const diff = vcsFileDiff(fieldsOf(metadata.filediff))
       const isNew = diff?.status === "added" || createsFile(diff?.patch ?? "")
-      return isNew ? added(diff?.file) : modified(diff?.file, diff?.patch)
+      return isNew ? changed("added", diff?.file) : modified(diff?.file, diff?.patch)
     }
     case "apply_patch":
       return recordsOf(metadata.files).flatMap((step) => {
         // Outside Git `relativePath` is relative to "/".
         const file = textOf(step.filePath) ?? textOf(step.relativePath)
-        return step.type === "add" ? added(file) : step.type === "update" ? modified(file, stringOf(step.patch)) : []
+        return step.type === "update"
+          ? modified(file, stringOf(step.patch))
+          : changed(step.type === "add" ? "added" : "replaced", file)
       })
     default:
       return []

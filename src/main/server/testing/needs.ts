@@ -9,7 +9,7 @@ import type { LocalServerNeeds } from "../local-server.ts"
 export const testNeeds = (serverFolder: string, account: Partial<LocalServerNeeds["account"]> = {}) => {
   const seen = { children: [] as ShellChild[], diagnostics: [] as DiagnosticInput[], subscriptionStops: 0 }
   const needs: LocalServerNeeds = {
-    app: { version: "1.2.3", platform: process.platform },
+    app: { version: "1.2.3", platform: process.platform, paths: { userData: tmpdir() } },
     serverFolder,
     directory: tmpdir(),
     children: {
@@ -29,6 +29,7 @@ export const testNeeds = (serverFolder: string, account: Partial<LocalServerNeed
     },
     writeDiagnostic: (record) => void seen.diagnostics.push(record),
     stopEventSubscriptions: () => void seen.subscriptionStops++,
+    broadcast() {},
   }
   return { needs, seen }
 }

@@ -6,7 +6,7 @@ import { truncateAtRevert } from "../messages/turn.ts"
 import type { OpenChat } from "../open-chat.svelte.ts"
 import type { PendingInteractions } from "../pending-interactions.svelte.ts"
 import type { PresentedMessage } from "../presented-message.ts"
-import { childRevertFailureText, revertDescendants } from "../subtasks/revert-descendants.ts"
+import { revertDescendants } from "../subtasks/revert-descendants.ts"
 import type { ChatHistory } from "./chat-history.svelte.ts"
 import type { ContextUsageStore } from "./context-usage.svelte.ts"
 
@@ -33,9 +33,9 @@ export class MessageHistoryOps {
     if (!this.#canStart() || !this.#canReachServer() || !message || message.source) return false
 
     return this.#exclusively(async (stillOpen) => {
-      const failed = await revertDescendants(ref, messageID, messages, stillOpen)
+      const warnings = await revertDescendants(ref, messageID, messages, stillOpen)
       if (!stillOpen()) return false
-      const { revertMessageID } = await desktopApi.revertChatMessage(ref, messageID, message.partID)
+      const { revertMessageID, warning } = await desktopApi.revertChatMessage(ref, messageID, message.partID)
       if (!stillOpen()) return false
       chat.presentation.clear(ref)
       chat.revertedMessageID = revertMessageID
@@ -43,7 +43,7 @@ export class MessageHistoryOps {
       contextUsage.clear()
       interactions.reset()
       this.#historyChanged()
-      if (failed.length > 0) chat.onError(new Error(childRevertFailureText(failed)))
+      for (const text of new Set([...warnings, ...(warning ? [warning] : [])])) chat.onError(new Error(text))
       return true
     })
   }

@@ -5,7 +5,7 @@ import type { IsCurrent } from "../../state/latest.ts"
 import { isUser, subtaskSessionsFrom } from "../messages/turn.ts"
 import type { PresentedMessage } from "../presented-message.ts"
 
-/** Answers the child sessions that could not be reverted. Stops quietly once the chat is left. */
+/** Answers what the user should know about it. Stops quietly once the chat is left. */
 export async function revertDescendants(
   chat: SessionRef,
   messageID: string,
@@ -14,6 +14,7 @@ export async function revertDescendants(
 ): Promise<string[]> {
   const visited = new Set([chat.sessionID])
   const failed: string[] = []
+  const warnings: string[] = []
 
   async function revertChildren(parent: SessionRef, named: string[]) {
     if (named.length === 0) return
@@ -30,17 +31,20 @@ export async function revertDescendants(
     const prompt = page.messages.findLast(isUser)
     if (!prompt || !stillOpen()) return
     await revertChildren(child, subtaskSessionsFrom(page.messages, prompt.id))
-    if (stillOpen()) await desktopApi.revertChatMessage(child, prompt.id)
+    if (!stillOpen()) return
+    const { warning } = await desktopApi.revertChatMessage(child, prompt.id)
+    if (warning) warnings.push(warning)
   }
 
   const named = subtaskSessionsFrom(messages, messageID)
-  return revertChildren(chat, named).then(
+  const unreverted = await revertChildren(chat, named).then(
     () => failed,
     () => named,
   )
+  return unreverted.length > 0 ? [childRevertFailureText(unreverted), ...warnings] : warnings
 }
 
-export function childRevertFailureText(failed: readonly string[]) {
+function childRevertFailureText(failed: readonly string[]) {
   const which = failed.length === 1 ? "одной дочерней сессии" : `${failed.length} дочерних сессий`
   return `Основной чат откачен, но не удалось откатить изменения ${which}. Повторите откат этих подзадач вручную.`
 }

@@ -10,7 +10,7 @@ import { RejectedError } from "../../question.ts"
 import type { Materialization, SettleInput } from "../../tool/registry.ts"
 import type { Publisher } from "./publisher.ts"
 
-export interface Input extends Pick<SettleInput, "sessionID" | "agent"> {
+export interface Input extends Pick<SettleInput, "sessionID" | "agent" | "willWrite"> {
   readonly stream: Stream.Stream<LLMEvent, LLMError>
   readonly publisher: Publisher
   /** None on an agent's last step. */
@@ -18,7 +18,7 @@ export interface Input extends Pick<SettleInput, "sessionID" | "agent"> {
   /** Called when the provider refuses the request for its size. Tells whether the history is shorter now. */
   readonly recover: Effect.Effect<boolean>
   /** The project's files after the step, and those that the step changed. */
-  readonly changes: Effect.Effect<Pick<typeof Step.Ended.data.Type, "snapshot" | "files">>
+  readonly changes: Effect.Effect<Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found">>
 }
 
 /** "compacted": nothing was published, and the request is to be made anew. */

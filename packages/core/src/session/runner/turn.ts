@@ -27,6 +27,7 @@ import * as SessionInput from "../input.ts"
 import { MAX_STEPS_PROMPT } from "../max-steps.ts"
 import type { ID } from "../schema.ts"
 import * as SessionStore from "../store.ts"
+import * as FoundFiles from "./found-files.ts"
 import * as SessionRunnerModel from "./model.ts"
 import { createLLMEventPublisher } from "./publisher.ts"
 import * as Step from "./step.ts"
@@ -65,9 +66,10 @@ export const make = Effect.gen(function* () {
 
   const getSession = Effect.fn("SessionRunner.getSession")(function* (sessionID: ID) {
     const session = (yield* store.get(sessionID)) ?? (yield* Effect.die(new Error(`Session not found: ${sessionID}`)))
-    const { directory, workspaceID } = session.location
+    const place = yield* store.place(session)
     // A session that has moved goes on with the services of its new place.
-    return directory === location.directory && workspaceID === location.workspaceID ? session : yield* Effect.interrupt
+    const isHere = place?.directory === location.directory && place.workspaceID === location.workspaceID
+    return isHere ? session : yield* Effect.interrupt
   })
 
   const loadSystemContext = (agent: { readonly info: Agent.Info | undefined }) =>
@@ -87,12 +89,16 @@ export const make = Effect.gen(function* () {
   const captureMeanwhile = Effect.gen(function* () {
     const wanted = yield* Latch.make()
     const due = Effect.timeoutOption(wanted.await, REQUEST_HEAD_START)
-    const taking = yield* Effect.forkChild(Effect.andThen(due, snapshots.capture()))
+    const taking = yield* Effect.forkChild(Effect.andThen(due, FoundFiles.take(snapshots)))
     return Effect.andThen(wanted.open, Fiber.join(taking))
   })
 
   /** The user works in the same folder meanwhile, and a revert must not take those changes back. */
-  const changesSince = Effect.fnUntraced(function* (from: string | undefined, tools?: ToolRegistry.Materialization) {
+  const changesSince = Effect.fnUntraced(function* (
+    from: string | undefined,
+    snapshotOf: (path: string) => string | undefined,
+    tools?: ToolRegistry.Materialization,
+  ) {
     const snapshot = yield* snapshots.capture()
     if (!from || !snapshot) return { snapshot }
     const changed = yield* Effect.catch(snapshots.files({ from, to: snapshot }), (error) =>
@@ -100,7 +106,12 @@ export const make = Effect.gen(function* () {
     )
     const written = tools ? tools.written() : new Set<string>()
     const root = Path.resolve(location.project.directory)
-    return { snapshot, files: written ? changed?.filter((file) => written.has(join(root, file))) : changed }
+    const files = written ? changed?.filter((file) => written.has(join(root, file))) : changed
+    const found = files?.flatMap((path) => {
+      const snapshot = snapshotOf(join(root, path))
+      return snapshot ? { path, snapshot } : []
+    })
+    return { snapshot, files, ...(found?.length && { found }) }
   })
 
   const attempt = Effect.fn("SessionRunner.runTurn")(function* (turn: Turn, spent: ReadonlySet<Compaction>) {
@@ -131,7 +142,9 @@ export const make = Effect.gen(function* () {
       return { step, outcome: "before request" } as const
     }
 
-    const snapshot = yield* captureMeanwhile
+    const taken = yield* captureMeanwhile
+    const snapshot = Effect.map(taken, (first) => first.snapshot)
+    const { willWrite, snapshotOf } = FoundFiles.make(snapshots, taken)
     const variant = session.model?.variant
     const reference = { id: Model.ID.make(model.id), providerID: Provider.ID.make(model.provider), variant }
     const outcome = yield* Step.run({
@@ -140,8 +153,9 @@ export const make = Effect.gen(function* () {
       stream: llm.stream(request),
       publisher: createLLMEventPublisher(events, { sessionID, agent: agent.id, model: reference, snapshot }),
       tools,
+      willWrite,
       recover: spent.has("after overflow") ? Effect.succeed(false) : compaction.compactAfterOverflow(history),
-      changes: Effect.flatMap(snapshot, (from) => changesSince(from, tools)),
+      changes: Effect.flatMap(snapshot, (from) => changesSince(from, snapshotOf, tools)),
     })
     return { step, outcome: outcome === "compacted" ? "after overflow" : outcome } as const
   })

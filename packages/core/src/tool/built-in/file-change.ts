@@ -17,14 +17,20 @@ export const readText = Effect.fnUntraced(function* (fs: FSUtil.Interface, path:
   return { bytes, ...Bom.decode(bytes) }
 })
 
-/** Reports the file of a mutation. One that is interrupted has run to its end if it began; one that fails is undone. */
+/**
+ * Reports the file of a mutation, before and after. One that is interrupted has run to its end if it began; one that fails
+ * is undone.
+ */
 export const reported =
-  ({ wrote }: Tool.Context, { canonical }: FileMutation.Target) =>
+  ({ willWrite, wrote }: Tool.Context, { canonical }: FileMutation.Target) =>
   <A, E>(mutation: Effect.Effect<A, E>) =>
-    Effect.onExit(mutation, (exit) =>
-      Effect.sync(() => {
-        if (!Exit.hasFails(exit)) wrote?.(canonical)
-      }),
+    Effect.andThen(
+      willWrite?.(canonical) ?? Effect.void,
+      Effect.onExit(mutation, (exit) =>
+        Effect.sync(() => {
+          if (!Exit.hasFails(exit)) wrote?.(canonical)
+        }),
+      ),
     )
 
 export const describeChange = (file: string, status: FileDiff.Info["status"], before: string, after: string) =>

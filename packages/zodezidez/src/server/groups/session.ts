@@ -11,12 +11,13 @@ import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as HttpApiSchema from "effect/http-api/HttpApiSchema"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { describe, instanceApi, WorkspaceRoutingQuery } from "../declaration.ts"
-import { NotFoundError, PermissionNotFoundError, SessionBusyError } from "../errors.ts"
+import { NotFoundError, PermissionNotFoundError, SessionBusyError, SessionRevertError } from "../errors.ts"
 import * as Input from "./session-input.ts"
 
 const query = WorkspaceRoutingQuery
 const one = { params: { sessionID: SessionID }, query, error: NotFoundError }
 const idle = { ...one, error: [NotFoundError, SessionBusyError] }
+const withFiles = { ...one, error: [NotFoundError, SessionBusyError, SessionRevertError] }
 const message = { ...one, params: { ...one.params, messageID: V1.MessageID } }
 const part = { ...one, params: { ...message.params, partID: V1.PartID } }
 
@@ -231,7 +232,7 @@ const work = [
 
 const corrections = [
   HttpApiEndpoint.post("revert", "/session/:sessionID/revert", {
-    ...idle,
+    ...withFiles,
     payload: Input.RevertPayload,
     success: session("Updated session"),
   }).annotateMerge(
@@ -242,7 +243,7 @@ const corrections = [
     ),
   ),
   HttpApiEndpoint.post("unrevert", "/session/:sessionID/unrevert", {
-    ...idle,
+    ...withFiles,
     success: session("Updated session"),
   }).annotateMerge(
     describe("session.unrevert", "Restore reverted messages", "Restore all previously reverted messages in a session."),

@@ -1,7 +1,10 @@
 // Answers the routes for moving a session between the directories of its project.
 import * as MoveSession from "@zodezidez/core/control-plane/move-session"
+import * as SessionV2 from "@zodezidez/core/session"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as RunningTurns from "../../control-plane/running-turns.ts"
+import * as Session from "../../session/session.ts"
 import { ControlPlaneApi, MoveSessionError } from "../groups/control-plane.ts"
 
 const messageOf = (failure: MoveSession.Failure) => {
@@ -18,14 +21,22 @@ const messageOf = (failure: MoveSession.Failure) => {
 }
 
 export const controlPlaneHandlers = HttpApiBuilder.group(ControlPlaneApi, "controlPlane", (handlers) =>
-  Effect.map(MoveSession.Service, ({ moveSession }) =>
-    handlers.handleAll({
-      moveSession: Effect.fn("ControlPlaneHttpApi.moveSession")(({ payload }) =>
-        Effect.mapError(
-          moveSession(payload),
+  Effect.gen(function* () {
+    const drains = yield* SessionV2.Service
+    const { moveSession } = yield* MoveSession.Service
+    const sessions = yield* Session.Service
+    const turns = yield* RunningTurns.make
+    return handlers.handleAll({
+      moveSession: Effect.fn("ControlPlaneHttpApi.moveSession")(({ payload }) => {
+        const stop = Effect.flatMap(sessions.get(payload.sessionID), turns.stop).pipe(
+          Effect.orDie,
+          Effect.provideService(SessionV2.Service, drains),
+        )
+        return Effect.mapError(
+          moveSession(payload, stop),
           (failure) => new MoveSessionError({ data: { message: messageOf(failure) } }),
-        ),
-      ),
-    }),
-  ),
+        )
+      }),
+    })
+  }),
 )

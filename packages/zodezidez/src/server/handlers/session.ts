@@ -23,6 +23,7 @@ import { whileIdle } from "../../session/session-lock.ts"
 import * as SessionStatus from "../../session/status.ts"
 import * as SessionSummary from "../../session/summary.ts"
 import * as Todo from "../../session/todo.ts"
+import type { RevertError } from "../../snapshot/index.ts"
 import type { NotFoundError } from "../../storage/not-found.ts"
 import * as Errors from "../errors.ts"
 import { SessionApi } from "../groups/session.ts"
@@ -38,6 +39,13 @@ type Group = (typeof SessionApi)["groups"]["session"]
 const notFound = ({ message }: NotFoundError) => Effect.fail(Errors.notFound(message))
 const busy = ({ sessionID, message }: SessionBusyError) =>
   Effect.fail(new Errors.SessionBusyError({ sessionID, message }))
+
+/** How a revert fails, or its undoing. */
+const revertFailures = (sessionID: string) => ({
+  SessionBusyError: busy,
+  SnapshotRevertError: ({ message, files }: RevertError) =>
+    Effect.fail(new Errors.SessionRevertError({ sessionID, message, files })),
+})
 
 const createInput = optionalBody(CreateInput)
 const forkPayload = optionalBody(ForkPayload)
@@ -171,11 +179,11 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
 
       revert: Effect.fn("SessionHttpApi.revert")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)
-        return yield* Effect.catchTag(reverts.revert({ ...payload, sessionID }), "SessionBusyError", busy)
+        return yield* Effect.catchTags(reverts.revert({ ...payload, sessionID }), revertFailures(sessionID))
       }),
       unrevert: Effect.fn("SessionHttpApi.unrevert")(function* ({ params: { sessionID } }) {
         yield* requireSession(sessionID)
-        return yield* Effect.catchTag(reverts.unrevert({ sessionID }), "SessionBusyError", busy)
+        return yield* Effect.catchTags(reverts.unrevert({ sessionID }), revertFailures(sessionID))
       }),
       permissionRespond: Effect.fn("SessionHttpApi.permissionRespond")(function* ({ params, payload }) {
         yield* requireSession(params.sessionID)

@@ -154,6 +154,7 @@ it("takes a chat's subagents along, stops its drain, and does not fetch it again
     await until(async () => expect(await toolStatus()).toBe("running"))
     expect(await warp(id, workspace)).toMatchObject({ status: 204 })
     expect(await toolStatus()).toBe("error")
+    if (workspace) expect((await session.prompt("here")).status).toBe(503)
     expect([await workspaceOf(id), await workspaceOf(child)]).toEqual([workspace ?? undefined, workspace ?? undefined])
   }
 
@@ -249,6 +250,10 @@ it("adopts a worktree, runs a chat in it, and removes both", async () => {
   command.release()
   await answer
   expect(existsSync(join(directory, "made"))).toBe(true)
+  const session = await openSession(plane, here, id)
+  model.script([{ tool: "write", input: { path: "written", content: "" } }], [{ text: "Done" }])
+  await session.say("Write it")
+  expect([directory, here].map((folder) => existsSync(join(folder, "written")))).toEqual([true, false])
 
   expect(await ok("DELETE", `${ROOT}/${workspace.id}`)).toEqual(workspace)
   expect([existsSync(directory), (await plane.ask("GET", `/session/${id}`)).status]).toEqual([false, 404])
@@ -276,10 +281,17 @@ it("moves a chat into a folder of another worktree with its changes, unless they
   expect(await move(join(second, "sub"))).toMatchObject(
     refusal("Unable to apply your changes in the destination directory. The files may conflict with existing changes."),
   )
+  const missing = join(second, "missing")
+  expect(await move(missing)).toMatchObject(refusal(`Destination directory does not exist: ${missing}`))
   expect(contents(here)).toEqual(Object.values(changes))
 
   git(second, "checkout", "--quiet", ".")
+  // A prompt that runs on would write where the chat has been.
+  model.script(held().step)
+  const running = say(sessionID, "hold")
+  await toolIs(sessionID, "running")
   expect((await move(join(second, "sub"))).status).toBe(204)
+  await running
   expect(contents(second)).toEqual(Object.values(changes))
   expect(git(here, "status", "--short")).toBe("")
   expect(await ok("GET", `/session/${sessionID}`)).toMatchObject({ directory: join(second, "sub"), path: "sub" })

@@ -1,12 +1,12 @@
 // The snapshots of one step, and the patches by which a revert takes its changes back. A revert must bring a file back as
 // the step's tool found it, so a snapshot that the file has changed since is followed by a new one before the tool writes.
+import { isTouchedSince } from "@zodezidez/core/util/touched"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, type Scope, Semaphore } from "effect"
 import type * as Snapshot from "../../snapshot/index.ts"
 import type * as Session from "../session.ts"
 import * as OwnChanges from "./own-changes.ts"
-import { isTouchedSince } from "./touched.ts"
 
 interface Services {
   readonly session: Session.Interface

@@ -25,7 +25,12 @@ const summaryOf = ({ summary_additions, summary_deletions, summary_files, summar
 const revertOf = ({ revert }: Row) =>
   revert && {
     messageID: revert.messageID,
-    ...present({ partID: revert.partID || undefined, snapshot: revert.snapshot, diff: revert.diff }),
+    ...present({
+      partID: revert.partID || undefined,
+      snapshot: revert.snapshot,
+      diff: revert.diff,
+      unrestored: "unrestored" in revert ? revert.unrestored : undefined,
+    }),
   }
 
 export const fromRow = (row: Row): Info =>

@@ -1,0 +1,57 @@
+// Which files the tools of an answer have written, moved or deleted, by the records of their calls. Snapshots tell more,
+// since commands change files too, but they leave some files out.
+import { optional } from "@zodezidez/schema/base"
+import type * as V1 from "@zodezidez/schema/v1/session"
+import { Option, Schema } from "effect"
+
+const text = Schema.String
+const step = Schema.Struct({ type: text, filePath: text, movePath: optional(text) })
+const readWrite = Schema.decodeUnknownOption(Schema.Struct({ filepath: text, exists: Schema.Boolean }))
+const readEdit = Schema.decodeUnknownOption(Schema.Struct({ filediff: Schema.Struct({ file: text, patch: text }) }))
+const readPatch = Schema.decodeUnknownOption(Schema.Struct({ files: Schema.Array(step) }))
+
+interface Change {
+  readonly file: string
+  /** Whether there was no such file before. */
+  readonly isNew: boolean
+}
+
+const changesOf = (part: V1.Part): ReadonlyArray<Change> => {
+  if (part.type !== "tool" || part.state.status !== "completed") return []
+  const { metadata } = part.state
+  switch (part.tool) {
+    case "write":
+      return Option.toArray(readWrite(metadata)).map(({ filepath, exists }) => ({ file: filepath, isNew: !exists }))
+    case "edit":
+      return Option.toArray(readEdit(metadata)).map(({ filediff: { file, patch } }) => ({
+        file,
+        isNew: /^@@ -0,0 /m.test(patch),
+      }))
+    case "apply_patch":
+      return Option.toArray(readPatch(metadata)).flatMap(({ files }) =>
+        files.flatMap(({ type, filePath, movePath }) => [
+          { file: filePath, isNew: type === "add" },
+          ...(movePath === undefined ? [] : [{ file: movePath, isNew: true }]),
+        ]),
+      )
+    default:
+      return []
+  }
+}
+
+/** A file with its first change, and the snapshot with which that step began; empty without one. */
+export interface Written extends Change {
+  readonly hash: string
+}
+
+/** What the parts from an index on have written. */
+export const writtenFiles = (parts: ReadonlyArray<V1.Part>, from: number): ReadonlyArray<Written> => {
+  const written = new Map<string, Written>()
+  let hash = ""
+  for (const [index, part] of parts.entries()) {
+    if (part.type === "step-start") hash = part.snapshot ?? ""
+    if (index < from) continue
+    for (const change of changesOf(part)) if (!written.has(change.file)) written.set(change.file, { ...change, hash })
+  }
+  return [...written.values()]
+}

@@ -1,0 +1,14 @@
+// What the user reads about files that a revert did not bring back.
+
+const SHOWN = 5
+
+const list = (files: readonly string[]) =>
+  files.slice(0, SHOWN).join(", ") + (files.length > SHOWN ? ` и ещё ${files.length - SHOWN}` : "")
+
+/** For a revert that has failed as a whole. */
+export const cancelledText = (files: readonly string[]) =>
+  `Не удалось записать файлы: ${list(files)}. Откат отменён, чат и файлы не изменились.`
+
+/** For a revert that has succeeded otherwise. */
+export const leftText = (files: readonly string[]) =>
+  `Чат откачен, но изменения модели в этих файлах остались: ${list(files)}.`

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isBrowserShortcut, isCommandPaletteShortcut, isDevToolsShortcut } from "./keys.ts"
+import { isBrowserShortcut, isCommandPaletteShortcut, isDevToolsShortcut, isTerminalCopyShortcut } from "./keys.ts"
 
 function press(keys: string, code = "") {
   const held = keys.split("+")
@@ -29,6 +29,15 @@ test.each([
   ["Ctrl+i", "KeyI", false],
 ])("developer tools: %s is %s", (keys, code, expected) => {
   expect(isDevToolsShortcut(press(keys, code), "linux")).toBe(expected)
+})
+
+test.each([
+  ["Ctrl+Shift+C", "KeyC", true],
+  ["Ctrl+Shift+С", "KeyC", true],
+  ["Ctrl+c", "KeyC", false],
+  ["Ctrl+Shift+J", "KeyC", false],
+])("copying in a terminal: %s (%s) is %s", (keys, code, expected) => {
+  expect(isTerminalCopyShortcut(press(keys, code))).toBe(expected)
 })
 
 test.each([

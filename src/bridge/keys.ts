@@ -25,6 +25,10 @@ export const isCommandPaletteShortcut = (press: KeyPress, platform: string) =>
 export const isDevToolsShortcut = (press: KeyPress, platform: string) =>
   press.key === "F12" || (hasModifier(press, platform) && press.shiftKey && letterOf(press) === "i")
 
+/** On every platform: Ctrl+C alone interrupts the terminal's program. */
+export const isTerminalCopyShortcut = (press: KeyPress) =>
+  press.ctrlKey && press.shiftKey && !press.altKey && !press.metaKey && letterOf(press) === "c"
+
 const BROWSER_KEYS = /^(F[135679]|F1[012]|Browser\w+)$/
 // Without the zero: it takes back a zoom, however the window has come by it.
 const BROWSER_CODES_WITH_MODIFIER = /^(Digit[1-9]|Equal|Minus|Numpad(Add|Subtract)|Tab|PageUp|PageDown|F4)$/

@@ -1,7 +1,7 @@
 // The files tab in the real window, over a real folder in which the agent works too.
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { basename, join } from "node:path"
-import { repository } from "@zodezidez/core/testing/git-repository"
+import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { filesTabOf } from "./testing/files-tab.ts"
@@ -223,25 +223,44 @@ test("a folder is made at the end of a long folder, and Escape makes none", asyn
   await files.search.fill("")
 })
 
-test("dropped files are imported without overwriting, and the rows of another project are refused", async () => {
-  const drop = (data: Record<string, string>, names: string[]) =>
-    files.tree.evaluate(
-      (tree, { data, names }) => {
-        const dataTransfer = new DataTransfer()
-        for (const [type, text] of Object.entries(data)) dataTransfer.setData(type, text)
-        for (const name of names) dataTransfer.items.add(new File(["извне"], name))
-        tree.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
-      },
-      { data, names },
-    )
-  await drop({}, ["b.txt", "dropped.txt"])
+test("dropped files are imported without overwriting, but no folder, and no rows of another project", async () => {
+  const { page } = it.app
+  const outside = temporaryFolder({ "folder/inner.txt": "", "b.txt": "извне", "dropped.txt": "извне" })
+  const data = { items: [], files: readdirSync(outside).map((name) => join(outside, name)), dragOperationsMask: 1 }
+  const { x, y } = (await files.tree.boundingBox())!
+  const devTools = await page.context().newCDPSession(page)
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await devTools.send("Input.dispatchDragEvent", { type, x: x + 20, y: y + 20, data })
+  }
   await shows("Добавлено файлов: 1.")
-  await shows("Не добавлено файлов: 1.")
+  await shows("Не добавлено файлов: 2.")
   expect(["b.txt", "dropped.txt"].map(onDisk)).toEqual(["бета!", "извне"])
 
-  await drop({ "text/plain": 'ruvoz-uveruri-vizur:["src/inner.txt"]', "application/x-velto-project": "other" }, [])
+  await files.tree.evaluate((tree) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData("text/plain", 'ruvoz-uveruri-vizur:["src/inner.txt"]')
+    dataTransfer.setData("application/x-velto-project", "other")
+    tree.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
+  })
   await shows("Не удалось определить файлы для переноса.")
   expect(exists("src/inner.txt")).toBe(true)
+})
+
+test("each end of a run brings the files that nobody watches, and a row dropped on the editor writes nothing", async () => {
+  const letAgentMake = (name: string) =>
+    it.endpoint.reply([{ tool: "bash", input: { command: `touch ${name}`, description: "Журнал" } }])
+  await files.open("b.txt")
+  await files.row("a.txt").dragTo(files.editor)
+  // Logs are not watched in any project, and outside Git no file is.
+  letAgentMake("made.log")
+  it.endpoint.reply([{ text: "Создал." }])
+  await chat.send("Создай")
+  await files.row("made.log").waitFor()
+  letAgentMake("failed.log")
+  // The model refuses the step that follows.
+  await chat.send("Создай ещё")
+  await files.row("failed.log").waitFor()
+  expect(await files.text()).toBe("бета!")
 })
 
 test("a crumb's menu opens a file by keyboard, and the chat takes the text with its edits", async () => {

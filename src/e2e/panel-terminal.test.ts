@@ -1,17 +1,18 @@
 // Terminal tabs in the real window, over a real shell.
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest"
-import { openProject } from "./testing/chat.ts"
+import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { openPanel, type Panel } from "./testing/panel.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 import { terminalOf } from "./testing/terminal.ts"
 
 let it: SignedInApp
+let chat: ChatScreen
 let panel: Panel
 let terminal: ReturnType<typeof terminalOf>
 
 beforeAll(async () => {
   it = await startSignedIn({ colorScheme: "light" })
-  await openProject(it)
+  chat = await openProject(it)
   panel = await openPanel(it.app, "bottom")
   terminal = terminalOf(panel)
 })
@@ -56,6 +57,21 @@ test("a hidden terminal takes more output than the host sends unacknowledged, an
   await terminal.input.press("Control+c")
   await terminal.line(/[$#%]\s*$/).waitFor()
   expect(await terminal.ask("$?")).toBe("130")
+})
+
+test("Ctrl+Shift+C copies the selection, and Ctrl+F is the program's, not the chat's", async () => {
+  it.endpoint.reply([{ text: "Ответ." }])
+  await chat.send("Привет")
+  await chat.answered("Ответ.")
+  await terminal.run("clear; echo copied; cat -v")
+  await terminal.line(/^copied/).dblclick({ position: { x: 10, y: 8 }, force: true })
+  await terminal.input.press("Control+Shift+C")
+  await expect.poll(() => it.app.page.evaluate(() => navigator.clipboard.readText())).toBe("copied")
+
+  await terminal.input.press("Control+f")
+  await terminal.line("^F").waitFor()
+  expect(await chat.page.getByPlaceholder("Найти в чате").count()).toBe(0)
+  await terminal.input.press("Control+c")
 })
 
 test("an exit is told with its code, and closing a tab ends its shell", async () => {

@@ -24,6 +24,8 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   cursorBlinking: "smooth",
   cursorSmoothCaretAnimation: "on",
   detectIndentation: true,
+  // The engine would write whatever is dropped, also a file of the tree, and an escaped text with "$0" at its end.
+  dropIntoEditor: { enabled: false },
   // Suggestions may reach beyond a low panel.
   fixedOverflowWidgets: true,
   model: null,

@@ -2,8 +2,10 @@
 import "@xterm/xterm/css/xterm.css"
 import { FitAddon } from "@xterm/addon-fit"
 import { Terminal } from "@xterm/xterm"
+import { isTerminalCopyShortcut } from "../../../bridge/keys.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { Frame } from "../../chat-state/frame.ts"
+import { copyText } from "../../kit/index.ts"
 import { desktopApi, desktopShell } from "../../state/desktop-api.ts"
 import { errorMessage } from "../../state/errors.ts"
 import { TERMINAL_OPTIONS, terminalTheme } from "./terminal-options.ts"
@@ -15,6 +17,12 @@ export function connectTerminal(container: HTMLElement, id: string, workspace: W
   const widget = new Terminal({ ...TERMINAL_OPTIONS, theme: theme() })
   const fitter = new FitAddon()
   widget.loadAddon(fitter)
+  widget.attachCustomKeyEventHandler((event) => {
+    if (event.type !== "keydown" || !isTerminalCopyShortcut(event)) return true
+    event.preventDefault()
+    if (widget.hasSelection()) void copyText(widget.getSelection())
+    return false
+  })
   widget.open(container)
   widget.focus()
 

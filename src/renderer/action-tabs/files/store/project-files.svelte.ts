@@ -99,10 +99,11 @@ export class ProjectFiles {
     const result: FileImportResult = { imported: [], skipped: [] }
     try {
       for (const file of files) {
-        const { imported, skipped } =
-          file.size > MAX_FILE_SIZE
-            ? { imported: [], skipped: [file.name] }
-            : await desktopApi.importProjectFiles(workspace, [{ name: file.name, data: await file.arrayBuffer() }])
+        // A dropped folder is listed like a file, and only the reading fails.
+        const data = file.size > MAX_FILE_SIZE ? undefined : await file.arrayBuffer().catch(() => undefined)
+        const { imported, skipped } = data
+          ? await desktopApi.importProjectFiles(workspace, [{ name: file.name, data }])
+          : { imported: [], skipped: [file.name] }
         result.imported.push(...imported)
         result.skipped.push(...skipped)
       }

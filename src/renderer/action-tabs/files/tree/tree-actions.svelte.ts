@@ -132,7 +132,7 @@ export class TreeActions {
       if (imported.length > 0) toasts.success(`Добавлено файлов: ${imported.length}.`)
       if (skipped.length === 0) return
       toasts.error(
-        `Не добавлено файлов: ${skipped.length}. Файлы с такими именами уже есть или их размер превышает 500 МБ.`,
+        `Не добавлено файлов: ${skipped.length}. Файлы с такими именами уже есть, их размер превышает 500 МБ, они не читаются или это папки.`,
       )
     } catch (error) {
       toasts.error(errorMessage(error, "Не удалось добавить файлы"))

@@ -51,7 +51,10 @@ async function decoded({ dataUrl }: PromptAttachment) {
 test("files are told apart by content and name, and those that are nothing known are counted", async () => {
   const { draft, attached, intake } = start()
   const picture = await png(20, 20)
+  // A dropped folder has a name, and fails when it is read.
+  const folder = Object.assign(file("folder"), { slice: () => ({ arrayBuffer: failWith("Not found") }) })
   await intake.add([
+    folder,
     file("photo.dat", picture),
     file("photo.txt", picture),
     file("Makefile", "все:"),
@@ -65,7 +68,7 @@ test("files are told apart by content and name, and those that are nothing known
     "Makefile text/plain",
     "scan application/pdf",
   ])
-  expect(shownToasts()).toEqual(["Не удалось обработать файлов: 2."])
+  expect(shownToasts()).toEqual(["Не удалось обработать файлов: 3."])
   for (const { dataUrl, mime, size } of draft.attachments) {
     expect(atob(dataUrl.replace(`data:${mime};base64,`, ""))).toHaveLength(size)
   }

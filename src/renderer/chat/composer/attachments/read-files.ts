@@ -22,7 +22,8 @@ export async function readComposerFiles(files: readonly File[]) {
   let oversizedCount = 0
   for (const file of files) {
     const { name, size } = file
-    const mime = await verbatimMime(file)
+    // A dropped folder can't be read, and counts among those that failed.
+    const mime = await verbatimMime(file).catch(() => undefined)
     if (mime && size > attachmentLimit(mime)) oversizedCount++
     else if (mime) attachments.push({ name, mime, size, dataUrl: await readDataUrl(file, mime, READ_FAILURE) })
     else {

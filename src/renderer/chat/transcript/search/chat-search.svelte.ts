@@ -71,8 +71,9 @@ export class ChatSearch {
   }
 
   #answersShortcut() {
-    const hasOwnSearch = document.activeElement?.closest("iframe, controlledframe, .monaco-editor")
-    return this.#transcript.rows().length > 0 && !hasOwnSearch && isActiveSearchScope(this.#transcript.root())
+    // Sites and the editor have a search of their own, and a terminal's program its own use for the key.
+    const isTaken = document.activeElement?.closest("iframe, controlledframe, .monaco-editor, .xterm")
+    return this.#transcript.rows().length > 0 && !isTaken && isActiveSearchScope(this.#transcript.root())
   }
 
   async #showCurrent() {

@@ -112,7 +112,10 @@ export interface SshKeyUploadRequest {
   title: string
 }
 
-/** Many files are staged or unstaged in one step; what cannot be undone takes one file at a time. */
+/**
+ * Many files are staged or unstaged in one step; what cannot be undone takes one file at a time. A list with a conflict's
+ * markers in one of its files is not staged, because nobody has looked at each.
+ */
 export type GitChange = { untracked?: boolean | undefined } & (
   | { action: "stage" | "unstage"; path: string | readonly string[] }
   | { action: "discard"; path: string }

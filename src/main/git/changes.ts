@@ -2,44 +2,59 @@
 import { toInput } from "@zodezidez/core/git/invocation"
 import type { GitChange } from "../../bridge/records/git.ts"
 import { currentBranch, pushRemote, upstreamBranch } from "./branches.ts"
+import { CHANGE_FAILURE, discardGitChange } from "./discard.ts"
 import type { Repository } from "./repository.ts"
-import { readStatus } from "./status.ts"
+import { type GitStatusEntry, isInConflict, pathsOf, readTrackedStatus } from "./status.ts"
 
-const CHANGE_FAILURE = "Не удалось изменить Git-файл"
 const PUSH_FAILURE = "Не удалось отправить Git-коммиты"
+const LONG = { isLong: true }
 
-export async function applyGitChange(repository: Repository, change: GitChange) {
-  if (change.action === "discard") return discard(repository, change.path, change.untracked === true)
-  // Not `restore --staged`, which fails before the first commit.
-  const command = change.action === "stage" ? ["add"] : ["reset", "-q"]
-  const { path } = change
-  if (typeof path === "string") await repository.require(CHANGE_FAILURE, [...command, "--", path])
-  // Without a path `reset` would unstage everything.
-  else if (path.length > 0) {
-    const args = [...command, "--pathspec-from-file=-", "--pathspec-file-nul"]
-    await repository.require(CHANGE_FAILURE, args, { input: toInput(path) })
-  }
+const MARKER = /^(.*):\d+: leftover conflict marker$/m
+
+/** Staging ends a conflict. In a list of files nobody has looked at each. */
+async function refuseConflictMarkers(repository: Repository, inConflict: readonly GitStatusEntry[]) {
+  if (inConflict.length === 0) return
+  const { stdout } = await repository.run(["diff", "--check", "--", ...inConflict.map(({ path }) => path)])
+  const file = MARKER.exec(stdout.toString())?.[1]
+  if (file) throw new Error(`${CHANGE_FAILURE}: в файле «${file}» остались метки конфликта`)
 }
 
-async function discard(repository: Repository, path: string, untracked: boolean) {
-  await repository.require(CHANGE_FAILURE, [...(untracked ? ["clean", "-f"] : ["restore", "--worktree"]), "--", path])
-  // Git passes over a nested repository and a changed submodule, and reports success all the same.
-  const left = (await readStatus(repository, path)).find((entry) => entry.path === path && /[?M]/.test(entry.worktree))
-  if (!left) return
-  const reason = path.endsWith("/") ? "вложенный репозиторий нужно удалить вручную" : "Git оставил изменения на месте"
-  throw new Error(`${CHANGE_FAILURE}: ${reason}`)
+export async function applyGitChange(repository: Repository, change: GitChange) {
+  const { action, path } = change
+  if (action === "discard") return discardGitChange(repository, path, change.untracked === true)
+  const paths = new Set([path].flat())
+  // Without a path `reset` would unstage everything.
+  if (paths.size === 0) return
+
+  const section = action === "stage" ? "changes" : "staged"
+  const entries = (await readTrackedStatus(repository)).filter((entry) => paths.has(entry.path))
+  const isList = typeof path !== "string"
+  if (isList && action === "stage") await refuseConflictMarkers(repository, entries.filter(isInConflict))
+  // Half of a rename would be committed as a deletion, or as a copy.
+  const touched = [...paths.union(new Set(entries.flatMap((entry) => pathsOf(entry, section))))]
+
+  // Not `restore --staged`, which fails before the first commit.
+  const command = action === "stage" ? ["add"] : ["reset", "-q"]
+  if (isList) {
+    const args = [...command, "--pathspec-from-file=-", "--pathspec-file-nul"]
+    await repository.require(CHANGE_FAILURE, args, { input: toInput(touched) })
+  } else await repository.require(CHANGE_FAILURE, [...command, "--", ...touched])
 }
 
 export async function commitGitChanges(repository: Repository, message: string) {
-  await repository.require("Не удалось создать Git-коммит", ["commit", "-m", message])
+  await repository.require("Не удалось создать Git-коммит", ["commit", "-m", message], LONG)
 }
 
 export async function fetchGitChanges(repository: Repository) {
-  await repository.require("Не удалось получить изменения из удалённых Git-репозиториев", ["fetch", "--all", "--prune"])
+  await repository.require(
+    "Не удалось получить изменения из удалённых Git-репозиториев",
+    ["fetch", "--all", "--prune"],
+    LONG,
+  )
 }
 
 export async function pullGitChanges(repository: Repository) {
-  await repository.require("Не удалось получить изменения из удалённого Git-репозитория", ["pull", "--ff-only"])
+  await repository.require("Не удалось получить изменения из удалённого Git-репозитория", ["pull", "--ff-only"], LONG)
 }
 
 async function firstPushArguments(repository: Repository) {
@@ -53,5 +68,5 @@ async function firstPushArguments(repository: Repository) {
 
 export async function pushGitChanges(repository: Repository) {
   const args = (await upstreamBranch(repository)) ? [] : await firstPushArguments(repository)
-  await repository.require(PUSH_FAILURE, ["push", ...args])
+  await repository.require(PUSH_FAILURE, ["push", ...args], LONG)
 }

@@ -1,4 +1,5 @@
 // The commits of a repository: its history in pages, those that are not pushed yet, and what one did to a file.
+import { items } from "@zodezidez/core/git/invocation"
 import type {
   GitCommitEntry,
   GitCommitFileRef,
@@ -70,8 +71,15 @@ export async function gitHasUnpushedCommits(repository: Repository): Promise<boo
   return count ? Number(count) > 0 : (await repository.line("rev-parse", "--verify", "HEAD")) !== ""
 }
 
-export const showCommitFile = (repository: Repository, { commitID, path }: GitCommitFileRef) =>
-  repository.run(["show", "--format=", "--unified=3", "--first-parent", commitID, "--", path])
+export async function showCommitFile(repository: Repository, { commitID, path }: GitCommitFileRef) {
+  const show = (...args: string[]) => repository.run(["show", "--format=", "--first-parent", "--find-renames", ...args])
+  const result = await show("--unified=3", commitID, "--", path)
+  if (patchStatus(result.stdout.toString()) !== "added") return result
+  // Limited to one path, Git takes a renamed file for a new one.
+  const renames = items((await show("--name-status", "--diff-filter=R", "-z", commitID)).stdout)
+  const from = renames.find((_, index) => index % 3 === 1 && renames[index + 1] === path)
+  return from ? show("--unified=3", commitID, "--", from, path) : result
+}
 
 export const commitFile = (file: string, patch: string): GitReviewFile => ({
   file,

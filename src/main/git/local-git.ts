@@ -1,8 +1,9 @@
 // Git on this machine.
-import { readFile, realpath, stat } from "node:fs/promises"
+import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { complaint } from "@zodezidez/core/git/invocation"
 import { contains } from "@zodezidez/core/util/path"
+import { createLongWork } from "../util/long-work.ts"
 import { UNREADABLE_VERSION } from "./preview.ts"
 import { createProjectGit } from "./project-git.ts"
 import { type GitMachine, MAX_GIT_PREVIEW_SIZE } from "./repository.ts"
@@ -14,11 +15,17 @@ const isFolder = (path: string) =>
     () => false,
   )
 
+const longWork = createLongWork()
+
+/** Ends the hooks and transfers that are under way. */
+export const stopLocalGit = longWork.stop
+
 export const localMachine: GitMachine = {
   /** A start that fails becomes a failed command, as under a shell. The system gives one error for both reasons. */
   async run(directory, args, options) {
     try {
-      return await runLocalGit(directory, args, options)
+      if (!options?.isLong) return await runLocalGit(directory, args, options)
+      return await longWork.run((signal) => runLocalGit(directory, args, { ...options, signal }))
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
       if (code !== "ENOENT" && code !== "ENOTDIR") throw error
@@ -37,6 +44,12 @@ export const localMachine: GitMachine = {
       // The user is told that the version cannot be read, whatever the reason.
       return undefined
     }
+  },
+
+  async holdsNoFile(root, path) {
+    // What can't be read may hold one.
+    const entries = await readdir(join(root, path), { recursive: true, withFileTypes: true }).catch(() => undefined)
+    return entries?.every((entry) => entry.isDirectory()) ?? false
   },
 
   tooLargeMessage: UNREADABLE_VERSION,

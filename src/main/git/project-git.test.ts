@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync } from "node:fs"
+import { rmSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { at, repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, test } from "vitest"
@@ -144,15 +144,48 @@ describe("changes", () => {
     expect(await staged()).toEqual(["-n"])
   })
 
-  test("discarding takes the named file only, and fails for what Git leaves", async () => {
-    const { repo, git } = setUp({ a: "" })
-    repo.write({ "*": "", kept: "" })
-    await git.change({ action: "discard", path: "*", untracked: true })
-    expect(["*", "kept"].map((name) => existsSync(join(repo.path, name)))).toEqual([false, true])
+  test("both paths of a rename are unstaged, and its patch is against the old one", async () => {
+    const { repo, git } = setUp({ old: "1\n2\n3\n4\n" })
+    repo.git("mv", "old", "new")
+    repo.write({ new: "1\n2\n3\n4\n5\n" })
+    repo.git("add", ".")
+    const counts = { additions: 1, deletions: 0, status: "modified" }
+    expect((await git.review()).staged).toMatchObject([{ file: "new", ...counts }])
+    expect(await git.reviewFileDiff({ path: "new", section: "staged" })).toMatchObject(counts)
+    await git.change({ action: "unstage", path: ["new"] })
+    expect(repo.git("diff", "--cached", "--name-only")).toBe("")
 
-    mkdirSync(join(repo.path, "nested"))
-    repo.git("init", "nested")
-    await expect(git.change({ action: "discard", path: "nested/", untracked: true })).rejects.toThrow("вложенный")
+    repo.git("add", ".")
+    repo.git("commit", "-m", "second")
+    expect(await git.commitFileDiff({ commitID: repo.git("rev-parse", "HEAD"), path: "new" })).toMatchObject(counts)
+  })
+
+  test("a conflict is no staged change, shows its markers, and is not staged unseen", async () => {
+    const { repo, git } = setUp({ both: "1\n", gone: "1\n" })
+    repo.git("switch", "-c", "other")
+    repo.write({ both: "theirs\n" })
+    repo.git("rm", "gone")
+    repo.git("commit", "-am", "theirs")
+    repo.git("switch", "-")
+    repo.write({ both: "ours\n", gone: "kept\n" })
+    repo.git("commit", "-am", "ours")
+    expect(() => repo.git("merge", "other")).toThrow()
+
+    const { staged, changes } = await git.review()
+    expect([staged, changes.map(({ file, status }) => `${file} ${status}`)]).toEqual([
+      [],
+      ["both modified", "gone modified"],
+    ])
+    const patch = async (path: string) => (await git.reviewFileDiff({ path, section: "changes" })).patch
+    expect(await patch("both")).toMatch(/\n@@ .*\n\+<<<<<<< HEAD\n ours\n\+=======\n\+theirs\n\+>>>>>>> other\n$/)
+    expect(await patch("gone")).toMatch(/\n@@ .*\n\+kept\n$/)
+
+    const stageAll = () => git.change({ action: "stage", path: ["both", "gone"] })
+    await expect(stageAll()).rejects.toThrow("в файле «both» остались метки конфликта")
+    repo.write({ both: "solved\n" })
+    await stageAll()
+    await git.commit("merged")
+    expect(repo.git("status", "--short")).toBe("")
   })
 
   test("a commit of nothing fails with Git's words", async () => {

@@ -22,7 +22,7 @@ test.each(["https://u:p@h.example/r", "ssh://git@h.example/r", "https://h.exampl
 )
 
 test.each([
-  ["Permission denied; timed out", "Нет доступа"],
+  ["Permission denied; timed out", "gh auth setup-git"],
   ["ERROR: Repository not found.", "Репозиторий не найден"],
   ["Could not resolve host: x", "Не удалось подключиться"],
   ["Host key verification failed.", "SSH-сервер не подтверждён"],

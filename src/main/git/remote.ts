@@ -14,7 +14,7 @@ const TIMED_OUT = "Сервер Git не ответил за 15 секунд. П
 const ACCESS_MESSAGES: readonly (readonly [RegExp, string])[] = [
   [
     /authentication|permission denied|could not read username/i,
-    "Нет доступа к репозиторию. Войдите через GitHub CLI или настройте SSH-ключ.",
+    "Нет доступа к репозиторию. Войдите через GitHub CLI и выполните «gh auth setup-git» или настройте SSH-ключ.",
   ],
   [/repository not found/i, "Репозиторий не найден или у аккаунта нет к нему доступа."],
   [/timed out|timeout/i, TIMED_OUT],

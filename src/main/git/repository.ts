@@ -16,6 +16,8 @@ export interface GitMachine {
   readonly run: GitRunner
   /** A regular file whose real path lies inside the root, of at most `MAX_GIT_PREVIEW_SIZE`. */
   readWorkingFile(root: string, path: string): Promise<FileVersion>
+  /** Whether a folder holds nothing, or only folders of which that is true. */
+  holdsNoFile(root: string, path: string): Promise<boolean>
   readonly tooLargeMessage: string
   /** What the user reads when a command fails; `action` says in a sentence what did not happen. */
   failureMessage(action: string, result: GitResult): string

@@ -8,8 +8,10 @@ import {
   gitPreviewAvailable,
   gitReviewNumstats,
   gitStatus,
+  isInConflict,
   isUntracked,
   type LineCounts,
+  pathsOf,
   readStatus,
   sectionOptions,
 } from "./status.ts"
@@ -56,11 +58,20 @@ export async function listGitReview(repository: Repository): Promise<GitReview> 
 export const findChange = async (repository: Repository, { path, section }: GitReviewFileRef) =>
   (await readStatus(repository)).find((entry) => entry.path === path && gitPreviewAvailable(entry, section))
 
+/** What `git diff` is to compare. */
+function sidesOf(entry: GitStatusEntry, section: GitSection) {
+  const wholeFile = ["--no-index", "--", "/dev/null", entry.path]
+  if (isUntracked(entry)) return wholeFile
+  if (!isInConflict(entry)) return ["--find-renames", ...sectionOptions(section), "--", ...pathsOf(entry, section)]
+  // Against the index Git would compare with all versions at once. Where only one side still has the file, the conflict
+  // is about the whole of it.
+  return /UU|AA/.test(entry.index + entry.worktree) ? ["HEAD", "--", entry.path] : wholeFile
+}
+
 export async function getGitReviewFileDiff(repository: Repository, file: GitReviewFileRef): Promise<GitReviewFile> {
   const entry = await findChange(repository, file)
   if (!entry) return unchangedFile(file.path)
-  const sides = isUntracked(entry) ? ["--no-index", "--", "/dev/null"] : [...sectionOptions(file.section), "--"]
   // The exit code says nothing here: without the index it is 1 whenever there is a patch.
-  const patch = (await repository.run(["diff", "--unified=3", ...sides, file.path])).stdout.toString()
+  const patch = (await repository.run(["diff", "--unified=3", ...sidesOf(entry, file.section)])).stdout.toString()
   return reviewFile(entry, file.section, patchLines(patch), patch)
 }

@@ -15,6 +15,8 @@ export interface GitOptions {
   readonly signal?: AbortSignal | undefined
   /** Git is ended when one of its outputs grows past this. */
   readonly maxBytes?: number | undefined
+  /** It runs the user's hooks or waits for a remote: it gets ten minutes and more, but ends when the app quits. */
+  readonly isLong?: boolean
 }
 
 export interface GitResult {
@@ -38,9 +40,11 @@ export const runLocalGit: GitRunner = (directory, given, options = {}) =>
     const { args, env } = invocation(given, options)
     const git = spawn("git", args, {
       cwd: directory,
-      env: { ...childEnvironment(), ...env },
-      // As the leader of a group it can be ended together with a transport helper that hangs.
-      detached: signal !== undefined && process.platform !== "win32",
+      // The second way to the terminal is that of a commit's signature.
+      env: { ...childEnvironment(), ...env, GPG_TTY: undefined },
+      // Cut off from the terminal that the app was started in: a helper would wait there for an answer. As the leader of
+      // a group, Git can also be ended together with its helpers.
+      detached: process.platform !== "win32",
       windowsHide: true,
     })
     const abort = () => {

@@ -62,7 +62,9 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
     repo.write({ "deploy/run.sh": "work" })
     const git = await gitAt(repo.path)
     await expect(git.change({ action: "discard", path: "deploy" })).rejects.toThrow("на месте файла лежит другой")
-    expect(repo.text("deploy/run.sh")).toBe("work")
+    await git.change({ action: "discard", path: "deploy/run.sh", untracked: true })
+    await git.change({ action: "discard", path: "deploy" })
+    expect(repo.git("status", "--short")).toBe("")
     await expect(git.change({ action: "stage", path: "missing" })).rejects.toThrow(/^fatal: pathspec/)
     await expect(git.commit("nothing")).rejects.toThrow(/^Не удалось создать Git-коммит$/)
     await expect(git.commitFileDiff({ commitID: "1".repeat(40), path: "a" })).rejects.toThrow(/^fatal: /)
@@ -95,6 +97,10 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
     await own.stop()
     expect(isRunning(Number(repo.text("pid")))).toBe(false)
     await ended
+    // Signing out stops the service too, and the next user works on.
+    repo.write({ a: "2", done: "" })
+    repo.git("add", "a")
+    await git.commit("again")
   })
 
   it("takes only a missing origin for removed", async () => {

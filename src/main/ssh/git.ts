@@ -48,6 +48,11 @@ const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine
     return exitCode === 0 ? stdout : undefined
   },
 
+  async holdsNoFile(root, path) {
+    const command = `found=$(find ${shellQuote(`${root}/${path}`)} ! -type d) && test -z "$found"`
+    return (await exec(connection, command)).exitCode === 0
+  },
+
   tooLargeMessage: "Файл слишком большой для предпросмотра",
 
   // What Git says about a remote may quote its address, with a token in it.
@@ -58,9 +63,9 @@ function gitOn(
   connection: Connection,
   directory: string,
   writeDiagnostic: WriteDiagnostic,
-  quitting: AbortSignal | undefined,
+  stopped: AbortSignal | undefined,
 ): ProjectGit {
-  const machine = remoteMachine(connection, quitting)
+  const machine = remoteMachine(connection, stopped)
   const git = createProjectGit(machine, directory)
 
   const runAndReportEmptyDiff: GitRunner = async (folder, args, options) => {
@@ -103,9 +108,9 @@ function gitOn(
   }
 }
 
-/** The signal, where there is one, ends the work when the app quits. */
+/** The signal, where there is one, ends the work when the service stops. */
 export type WithCommandClient = <Result>(
-  work: (connection: Connection, quitting?: AbortSignal) => Promise<Result>,
+  work: (connection: Connection, stopped?: AbortSignal) => Promise<Result>,
 ) => Promise<Result>
 
 export interface CommandTurns {
@@ -118,7 +123,7 @@ export function remoteGit(turns: CommandTurns, directory: string, writeDiagnosti
   const taking =
     (turn: WithCommandClient) =>
     <Result>(work: (git: ProjectGit) => Promise<Result>) =>
-      turn((connection, quitting) => work(gitOn(connection, directory, writeDiagnostic, quitting)))
+      turn((connection, stopped) => work(gitOn(connection, directory, writeDiagnostic, stopped)))
   const [queued, queuedLong] = [taking(turns.inTurn), taking(turns.inLongTurn)]
   return {
     review: () => queued((git) => git.review()),

@@ -39,13 +39,13 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
 
   async function onConnection<Result>(
     id: string,
-    work: (connection: Connection, quitting?: AbortSignal) => Promise<Result>,
-    quitting?: AbortSignal,
+    work: (connection: Connection, stopped?: AbortSignal) => Promise<Result>,
+    stopped?: AbortSignal,
   ) {
-    quitting?.throwIfAborted()
+    stopped?.throwIfAborted()
     const shared = await servers.connectionOf(id)
-    const run = (connection: Connection) => work(connection, quitting)
-    return shared ? run(shared) : withConnection(await store.require(id), run, quitting)
+    const run = (connection: Connection) => work(connection, stopped)
+    return shared ? run(shared) : withConnection(await store.require(id), run, stopped)
   }
 
   const commandsOf =
@@ -56,7 +56,7 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const longCommandsOf =
     (id: string): WithCommandClient =>
     (work) =>
-      longWork.run((quitting) => serializeLongCommand(id, () => onConnection(id, work, quitting)))
+      longWork.run((stopped) => serializeLongCommand(id, () => onConnection(id, work, stopped)))
 
   const ifStored =
     <Answer>(answer: (record: SshWorkspaceRecord) => Answer | Promise<Answer>) =>

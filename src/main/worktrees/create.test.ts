@@ -1,6 +1,9 @@
 import { once } from "node:events"
 import { createServer, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
+import { setTimeout as sleep } from "node:timers/promises"
+import { setFlagsFromString } from "node:v8"
+import { runInNewContext } from "node:vm"
 import { expect, onTestFinished, test } from "vitest"
 import { createGitWorktreeAndWait } from "./create.ts"
 
@@ -10,12 +13,12 @@ const frame = (directory: string, type: string, properties = {}) =>
 /** The server acts on its event stream before it answers the request. */
 async function create(act: (stream: ServerResponse) => unknown, timeout?: number) {
   let stream: ServerResponse
-  const server = createServer(({ url }, response) => {
+  const server = createServer(async ({ url }, response) => {
     if (url === "/global/event") {
       stream = response
       return void response.write(": open\n\n")
     }
-    act(stream)
+    await act(stream)
     response.end(JSON.stringify({ directory: "/trees/a/", name: "a" }))
   }).listen(0, "127.0.0.1")
   onTestFinished(() => server.close().closeAllConnections())
@@ -27,6 +30,17 @@ async function create(act: (stream: ServerResponse) => unknown, timeout?: number
 test("its own outcome counts, also when it comes early", async () => {
   const frames = frame("/trees/b", "worktree.failed", { message: "other" }) + frame("/trees/a", "worktree.ready")
   expect(await create((stream) => stream.write(frames))).toEqual({ directory: "/trees/a", name: "a" })
+})
+
+test("a garbage collection doesn't end the wait", async () => {
+  setFlagsFromString("--expose-gc")
+  const collect: () => void = runInNewContext("gc")
+  const created = create(async (stream) => {
+    collect()
+    await sleep(100)
+    stream.write(frame("/trees/a", "worktree.ready"))
+  })
+  expect(await created).toMatchObject({ name: "a" })
 })
 
 test("a failure, the stream's end and the time limit each end the wait", async () => {

@@ -34,14 +34,17 @@ export async function readEventChunk(reader: Reader, signal: AbortSignal, timeou
 }
 
 /** The data of each event. It never ends but by a failure, which is `EventStreamClosedError` for a clean end. */
-export async function* readEventData(body: ReadableStream<Uint8Array>, signal: AbortSignal, idleTimeout?: number) {
+export const readEventData = (body: ReadableStream<Uint8Array>, signal: AbortSignal, idleTimeout?: number) =>
+  // The reader is taken at once: the platform cancels a body without one when its response is collected as garbage.
+  eventData(body.getReader(), signal, idleTimeout)
+
+async function* eventData(reader: Reader, signal: AbortSignal, idleTimeout?: number) {
   const complete: string[] = []
   const parser = createParser({
     onEvent: ({ data }) => complete.push(data),
     onError: () => console.error("Не удалось разобрать событие потока"),
   })
   const decoder = new TextDecoder()
-  const reader = body.getReader()
   try {
     for (;;) {
       const chunk = await readEventChunk(reader, signal, idleTimeout)

@@ -9,7 +9,9 @@ import { safeExternalUrl } from "../../shell/url-rules.ts"
 import { GITHUB_HOST } from "../remote-url.ts"
 import { cliOptions, NO_CLI } from "./cli.ts"
 
-const LOGIN = ["auth", "login", "--hostname", GITHUB_HOST, "--git-protocol", "ssh", "--web"]
+// The scope is for adding an SSH key; by itself the client asks only for repositories.
+const SCOPE = ["--scopes", "write:public_key"]
+const LOGIN = ["auth", "login", "--hostname", GITHUB_HOST, "--git-protocol", "ssh", "--web", ...SCOPE]
 const CANCELLED = "Вход в GitHub отменён"
 
 /** Both must be followed by white space, or they may be only half printed. */

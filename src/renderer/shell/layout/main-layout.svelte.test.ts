@@ -109,20 +109,41 @@ describe("the sidebar", () => {
     await expect.element(page.getByRole("region", { name: "Закреплённые" })).toHaveTextContent("Закреплённые Чат a")
   })
 
-  it("asks for an SSH project's status once, and connects it again on request", async () => {
-    const projects = [chatProject("/srv/api", { workspace: { kind: "ssh", workspaceID: "w1" } })]
+  it("asks how an SSH project is connected with every reload, one request at a time, and connects it again", async () => {
+    const workspace = { kind: "ssh", workspaceID: "w1" } as const
+    let status = Promise.withResolvers<{ connected: boolean }>()
     const desktop = await openWindow(
-      { projects },
-      { getSshWorkspaceStatus: failWith("down"), reconnectSshWorkspace: failWith("down") },
+      { projects: [chatProject("/srv/api", { workspace })] },
+      { getSshWorkspaceStatus: () => status.promise, reconnectSshWorkspace: failWith("down") },
     )
-    const reconnect = button("Восстановить SSH-подключение к проекту «api»")
+    const asked = () => desktop.calls("getSshWorkspaceStatus").length
+    const reload = async () => {
+      const before = desktop.calls("getChatOverview").length
+      desktop.emit("onRunEvent", { type: "session-overview-changed", workspace })
+      await expect.poll(() => desktop.calls("getChatOverview").length).toBeGreaterThan(before)
+    }
+    const answer = (connected: boolean) => {
+      status.resolve({ connected })
+      status = Promise.withResolvers()
+    }
+    const [connected, reconnect] = [
+      page.getByTitle("Удалённый SSH-проект"),
+      button("Восстановить SSH-подключение к проекту «api»"),
+    ]
+    await expect.poll(asked).toBe(1)
+    await reload()
+    answer(true)
+    await expect.element(connected).toBeVisible()
+    await reload()
+    await expect.poll(asked).toBe(2)
+    answer(false)
+
     await reconnect.click()
     await expect.poll(shownToasts).toContain("Не удалось восстановить SSH-подключение")
     desktop.script({ reconnectSshWorkspace: () => ({ connected: true }) })
     await reconnect.click()
-    await chooseInMenu(chatRow("api"), "Закрепить проект")
-    await expect.element(page.getByTitle("Удалённый SSH-проект")).toBeVisible()
-    expect(desktop.calls("getSshWorkspaceStatus")).toEqual([["w1"]])
+    await expect.element(connected).toBeVisible()
+    expect(asked()).toBe(2)
   })
 
   it("and the right panel give way to each other in a narrow window", async () => {

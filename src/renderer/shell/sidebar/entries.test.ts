@@ -2,8 +2,12 @@ import { expect, it } from "vitest"
 import { chatInfo, chatProject } from "../../testing/records.ts"
 import { groupSidebarEntries } from "./entries.ts"
 
-it("sorts projects by name and chats by age, and lists a chat without a project only when pinned", () => {
-  const projects = ["/shop", "/Blog", "/api"].map((path) => ({ ...chatProject(path), pinned: path === "/api" }))
+it("sorts projects by name and their chats, wherever those work, by age; without a project only pinned ones stay", () => {
+  const worktrees = ["/shop/packages/ui", "/trees/fix"]
+  const projects = [chatProject("/shop", { worktrees }), chatProject("/Blog"), chatProject("/api")].map((project) => ({
+    ...project,
+    pinned: project.name === "api",
+  }))
   const chat = (id: string, directory: string, activityAt: number, pinned = false) => ({
     ...chatInfo(id, { directory, activityAt }),
     pinned,
@@ -12,6 +16,8 @@ it("sorts projects by name and chats by age, and lists a chat without a project 
     chat("undated", "/shop", 0, true),
     chat("old", "/shop", 1),
     chat("new", "/shop", 2),
+    chat("below", "/shop/packages/ui", 5),
+    chat("worktree", "/trees/fix", 6),
     chat("hidden", "/gone", 3),
     chat("kept", "/gone", 4, true),
   ]
@@ -19,7 +25,16 @@ it("sorts projects by name and chats by age, and lists a chat without a project 
     pinnedProjects: [{ name: "api" }],
     unpinnedProjects: [
       { name: "Blog", chats: [] },
-      { name: "shop", chats: [{ id: "new", active: true }, { id: "old", running: true }, { id: "undated" }] },
+      {
+        name: "shop",
+        chats: [
+          { id: "worktree" },
+          { id: "below" },
+          { id: "new", active: true },
+          { id: "old", running: true },
+          { id: "undated" },
+        ],
+      },
     ],
     pinnedChats: [{ id: "kept", active: false, running: false }],
   })

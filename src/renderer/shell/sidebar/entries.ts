@@ -22,16 +22,23 @@ export function groupSidebarEntries(
   const running = new Set(runningChats.map(chatKey))
   const activeKey = activeChat && chatKey(activeChat)
   const groups = new Map<string, ProjectEntry>()
+  const byFolder = new Map<string, ProjectEntry>()
   for (const project of projects) {
     const key = workspaceKey(project.workspace)
-    groups.set(key, { ...project, key, chats: [] })
+    const group = { ...project, key, chats: [] }
+    groups.set(key, group)
+    for (const directory of project.worktrees ?? []) byFolder.set(workspaceKey({ kind: "local", directory }), group)
+  }
+  const groupOf = ({ workspace }: SessionRef) => {
+    const key = workspaceKey(workspace)
+    return groups.get(key) ?? byFolder.get(key)
   }
 
   // Only the pinned chats whose project is not listed: the others stay with their project.
   const pinnedChats: ChatEntry[] = []
   for (const chat of chats.toSorted((left, right) => right.activityAt - left.activityAt)) {
     const key = chatKey(chat)
-    const list = groups.get(workspaceKey(chat.workspace))?.chats ?? (chat.pinned ? pinnedChats : undefined)
+    const list = groupOf(chat)?.chats ?? (chat.pinned ? pinnedChats : undefined)
     list?.push({ ...chat, key, active: key === activeKey, running: running.has(key) })
   }
 

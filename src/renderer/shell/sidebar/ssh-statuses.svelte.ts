@@ -1,10 +1,9 @@
 // Whether the listed SSH projects are connected, and the way to connect one again.
-import { SvelteSet } from "svelte/reactivity"
+import { SvelteMap, SvelteSet } from "svelte/reactivity"
 import type { SshWorkspaceStatus } from "../../../bridge/records/ssh.ts"
-import { KEY_SEPARATOR, type WorkspaceRequest, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import type { WorkspaceRequest, WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
-import { Latest } from "../../state/latest.ts"
 
 export interface RemoteStatus {
   connected: boolean
@@ -12,26 +11,22 @@ export interface RemoteStatus {
   reconnect(): void
 }
 
-const isConnected = (status: Promise<SshWorkspaceStatus>) =>
-  status.then(
-    ({ connected }) => connected,
-    () => false,
-  )
-
 /** Create it while a component starts. */
 export class SshStatuses {
-  #connections = $state.raw(new Map<string, boolean>())
+  readonly #connections = new SvelteMap<string, boolean>()
   readonly #reconnecting = new SvelteSet<string>()
-  readonly #loads = new Latest()
+  /** The request of each project that will say how it is connected. */
+  readonly #requests = new Map<string, Promise<SshWorkspaceStatus>>()
 
+  /** Asks anew with every reload of the list: a connection may have been lost or come back meanwhile. */
   constructor(projects: () => readonly WorkspaceRequest[]) {
-    // As one text, the ids wake the effect only when they differ, not with every reload of the list.
-    const ids = $derived(
-      projects()
-        .flatMap(({ workspace }) => (workspace.kind === "ssh" ? [workspace.workspaceID] : []))
-        .join(KEY_SEPARATOR),
-    )
-    $effect(() => void this.#load(ids ? ids.split(KEY_SEPARATOR) : []))
+    $effect(() => {
+      for (const { workspace } of projects()) {
+        if (workspace.kind === "ssh" && !this.#requests.has(workspace.workspaceID)) {
+          void this.#follow(workspace.workspaceID, desktopApi.getSshWorkspaceStatus)
+        }
+      }
+    })
   }
 
   /** Absent for a local project, and until the host has answered. */
@@ -43,18 +38,25 @@ export class SshStatuses {
     return { connected, reconnecting: this.#reconnecting.has(id), reconnect: () => void this.#reconnect(id) }
   }
 
-  async #load(ids: string[]) {
-    const isCurrent = this.#loads.begin()
-    const ask = async (id: string) => [id, await isConnected(desktopApi.getSshWorkspaceStatus(id))] as const
-    const connections = await Promise.all(ids.map(ask))
-    if (isCurrent()) this.#connections = new Map(connections)
+  /** An answer no longer counts when the user has asked for a connection since. */
+  async #follow(id: string, ask: (id: string) => Promise<SshWorkspaceStatus>) {
+    const request = ask(id)
+    this.#requests.set(id, request)
+    const connected = await request.then(
+      (status) => status.connected,
+      () => false,
+    )
+    if (this.#requests.get(id) === request) {
+      this.#requests.delete(id)
+      this.#connections.set(id, connected)
+    }
+    return connected
   }
 
   async #reconnect(id: string) {
     if (this.#reconnecting.has(id)) return
     this.#reconnecting.add(id)
-    const connected = await isConnected(desktopApi.reconnectSshWorkspace(id))
-    this.#connections = new Map(this.#connections).set(id, connected)
+    const connected = await this.#follow(id, desktopApi.reconnectSshWorkspace)
     this.#reconnecting.delete(id)
     if (!connected) toasts.error("Не удалось восстановить SSH-подключение")
   }

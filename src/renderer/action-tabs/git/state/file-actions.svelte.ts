@@ -23,6 +23,9 @@ export class FileActions {
 
   stage = (files: readonly ListedFile[]) => this.#apply({ action: "stage", path: files.map(({ file }) => file) })
 
+  /** Unlike a list, also with a conflict's markers in it. */
+  stageOne = ({ file }: ListedFile) => this.#apply({ action: "stage", path: file })
+
   unstage = (files: readonly ListedFile[]) => this.#apply({ action: "unstage", path: files.map(({ file }) => file) })
 
   confirmDiscard = async () => {

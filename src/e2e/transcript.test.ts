@@ -2,6 +2,7 @@
 import { execFileSync } from "node:child_process"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { gate, type SignedInApp, type Step, startSignedIn } from "./testing/signed-in.ts"
@@ -67,9 +68,10 @@ test("a first prompt shows at once, its answer grows, and both keep their rows w
 test("an answer is markdown with a table and coloured code, in which nothing runs or is fetched", async () => {
   const requested: string[] = []
   chat.page.on("request", (request) => requested.push(request.url()))
+  const code = "const attempts = 4  \n\n\nconst delay = 1"
   const answer = [
     "| Код | Действие |\n|---|---|\n| 503 | Повторить |",
-    "```ts\nconst attempts = 4\n```",
+    `\`\`\`ts\n${code}\n\`\`\``,
     "<script>globalThis.ran = true</script>",
     "[ссылка](javascript:alert(1)) ![схема](http://127.0.0.1:9/tracker.png)",
     "Конец.",
@@ -80,6 +82,7 @@ test("an answer is markdown with a table and coloured code, in which nothing run
   const colours = () =>
     chat.answers.locator("pre span").evaluateAll((spans) => new Set(spans.map((it) => getComputedStyle(it).color)).size)
   await expect.poll(colours).toBeGreaterThan(2)
+  expect(await chat.answers.locator("pre").textContent()).toBe(code)
   expect(await lastAnswer()).toContain("<script>globalThis.ran = true</script>")
   expect(await chat.answers.getByRole("link", { name: "ссылка" }).getAttribute("href")).toBe("#")
   expect(await chat.answers.locator("img, script").count()).toBe(0)
@@ -181,16 +184,27 @@ test("a revert, by keyboard, brings an edited file back byte for byte", async ()
   expect(notes()).toEqual(NOTES)
 })
 
-test("an edited prompt replaces its turn", async () => {
+test("an edited prompt replaces its turn, with its files, and a held Enter confirms nothing", async () => {
+  const folder = temporaryFolder({ "сбой.log": "строка сбоя\n", "цены.csv": "чай,5\n" })
+  await chat.button("Дополнительные действия").click()
+  const [picker] = await Promise.all([chat.page.waitForEvent("filechooser"), chat.button("Добавить файлы").click()])
+  await picker.setFiles(["сбой.log", "цены.csv"].map((name) => join(folder, name)))
+  await chat.button("Убрать сбой.log").waitFor()
   await ask("Старый вопрос", "Старый ответ.")
+  const shown = () => chat.prompts.allInnerTexts().then((texts) => texts.map(oneLine))
+  expect(await shown()).toEqual(["сбой.log цены.csv Старый вопрос"])
+
   it.endpoint.reply([{ text: "Новый ответ." }])
   await chat.button("Редактировать сообщение").press("Enter")
   await chat.log.getByPlaceholder("Измените сообщение").fill("Новый вопрос")
-  await chat.page.keyboard.press("Enter")
+  for (let repeat = 0; repeat < 30; repeat++) await chat.page.keyboard.down("Enter")
+  await chat.page.keyboard.up("Enter")
   await chat.button("Только сообщения").click()
   await chat.answered("Новый ответ.")
-  expect(await chat.prompts.allInnerTexts()).toEqual(["Новый вопрос"])
+  expect(await shown()).toEqual(["сбой.log цены.csv Новый вопрос"])
   expect(await history("Старый вопрос")).toEqual(["Новый вопрос", "Новый ответ."])
+  const request = JSON.stringify(it.endpoint.requests.at(-1)?.body.messages)
+  for (const text of ["строка сбоя", "цены.csv"]) expect(request).toContain(text)
 })
 
 test("a chat that streamed while another was open shows every word once", async () => {

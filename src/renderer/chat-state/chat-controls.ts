@@ -2,6 +2,7 @@
 // (`AppController`) and a side chat (`ChatSessionController`) both have this face, so one screen draws either.
 import type { PermissionReply, PromptAttachment, StagedDocument } from "../../bridge/records/chat.ts"
 import type { PresentedBlock } from "./presented-message.ts"
+import type { PromptContent } from "./run/prompt.ts"
 import type { QueuedMessage } from "./run/prompt-queue.svelte.ts"
 import type { ChatParts } from "./session/chat-parts.ts"
 import { type EditMode, submitEditedMessage } from "./session/edit-message.ts"
@@ -123,8 +124,8 @@ export class ChatControls {
   loadOlderMessages = () => this.#parts.history.loadOlder()
   summarizeContext = () => this.#parts.compaction.summarize()
   revertLastTurn = (messageID: string) => this.#parts.historyOps.revertLastTurn(messageID)
-  submitEditedMessage = (messageID: string, text: string, attachments: PromptAttachment[], mode: EditMode) =>
-    submitEditedMessage(this.#parts, { messageID, text, attachments, mode })
+  submitEditedMessage = (messageID: string, content: PromptContent, mode: EditMode) =>
+    submitEditedMessage(this.#parts, { messageID, content, mode })
 
   answerQuestion = (requestID: string, answers: string[][]) =>
     this.#parts.interactions.answerQuestion(requestID, answers)

@@ -75,6 +75,16 @@ describe("the sign-in gate", () => {
 describe("the inbox", () => {
   const offer = { id: "1", text: "# Скидка\nПромокод: SALE10\nДействует 2 часа", button: "Забрать" }
 
+  it("comes while the user types, and is not closed by the next blank", async () => {
+    const desktop = await openWindow()
+    await page.getByRole("textbox", { name: "Сообщение" }).click()
+    desktop.emit("onInboxEvent", { revision: 1, message: offer })
+    await expect.element(page.getByRole("dialog", { name: "Скидка" })).toHaveFocus()
+    await userEvent.keyboard(" {Enter}{Tab}")
+    await expect.element(button("Закрыть сообщение")).toHaveFocus()
+    expect(desktop.calls("respondToInboxMessage")).toEqual([])
+  })
+
   it("keeps an offer open when the answer fails, and ignores an older state", async () => {
     const desktop = await openWindow({}, { respondToInboxMessage: failWith("socket") })
     await expect.element(sidebar).toBeVisible()

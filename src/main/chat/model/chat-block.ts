@@ -54,8 +54,7 @@ function fileBlock(id: string, part: Loose): ChatBlock | undefined {
   if (url === undefined) return undefined
   const mime = stringOf(part.mime) ?? stringOf(part.mediaType) ?? ""
   const filename = textOf(part.filename) ?? "file"
-  if (mime.startsWith("image/")) return { id, type: "image", url, mime, filename }
-  return mime === "application/pdf" ? { id, type: "file", url, mime, filename } : undefined
+  return { id, type: mime.startsWith("image/") ? "image" : "file", url, mime, filename }
 }
 
 /** As it looks while there is no summary yet. */

@@ -24,7 +24,8 @@ export function stagedDocumentBlocks(part: Loose): DocumentBlock[] {
   if (part.synthetic !== true || !id || !text?.startsWith(OPENING) || !text.endsWith(CLOSING)) return []
   const lines = text.slice(OPENING.length, -CLOSING.length).split("\n")
   return lines.flatMap((line, index) => {
-    const filename = stagedFileName(parseStagedDocumentPath(line) ?? "")
-    return filename ? [{ id: `${id}:document:${index}`, type: "document", filename }] : []
+    const path = parseStagedDocumentPath(line) ?? ""
+    const filename = stagedFileName(path)
+    return filename ? [{ id: `${id}:document:${index}`, type: "document", filename, path }] : []
   })
 }

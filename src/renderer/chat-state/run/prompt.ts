@@ -31,15 +31,17 @@ export function buildPromptParts({ prompt, attachments, stagedDocuments }: Promp
   return [...text, ...attachments.map(attachmentBlock), ...stagedDocuments.map(documentBlock)]
 }
 
-function attachmentBlock({ name: filename, mime, dataUrl: url }: PromptAttachment): PresentedBlock {
-  const id = crypto.randomUUID()
-  return mime === "application/pdf"
-    ? { id, type: "file", url, mime, filename }
-    : { id, type: "image", url, mime, filename }
-}
+const attachmentBlock = ({ name: filename, mime, dataUrl: url }: PromptAttachment): PresentedBlock => ({
+  id: crypto.randomUUID(),
+  type: mime.startsWith("image/") ? "image" : "file",
+  url,
+  mime,
+  filename,
+})
 
-const documentBlock = ({ name }: StagedDocument): PresentedBlock => ({
+const documentBlock = ({ name, path }: StagedDocument): PresentedBlock => ({
   id: crypto.randomUUID(),
   type: "document",
   filename: name,
+  path,
 })

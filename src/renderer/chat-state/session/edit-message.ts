@@ -1,10 +1,10 @@
 // Editing an earlier prompt: the chat is cut back to before it, and the new text is sent in its place.
-import type { PromptAttachment } from "../../../bridge/records/chat.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import type { MessageHistoryOps } from "../history/message-history-ops.ts"
 import { waitForRunStatus } from "../history/wait-for-run-status.ts"
 import { findMessage } from "../live/message-list.ts"
 import type { OpenChat } from "../open-chat.svelte.ts"
+import type { PromptContent } from "../run/prompt.ts"
 import type { RunController } from "../run/run-controller.ts"
 import type { RunParts } from "../run/run-parts.ts"
 
@@ -13,8 +13,7 @@ export type EditMode = "checkpoint" | "messages"
 
 export interface MessageEdit {
   messageID: string
-  text: string
-  attachments: PromptAttachment[]
+  content: PromptContent
   mode: EditMode
 }
 
@@ -27,7 +26,7 @@ const waitFailures = {
 
 export async function submitEditedMessage({ chat, draft, controller, historyOps }: EditParts, edit: MessageEdit) {
   const { starter } = controller
-  const content = { prompt: edit.text.trim(), attachments: edit.attachments, stagedDocuments: [] }
+  const content = { ...edit.content, prompt: edit.content.prompt.trim() }
   const message = findMessage(chat, edit.messageID)
   if (!chat.session || !message || message.source === "admitted") return false
   if (!starter.canSend(content, chat.options.model())) return false

@@ -3,7 +3,7 @@ import type { ReasoningBlock, ToolBlock, ToolStatus } from "../../../bridge/reco
 import { toolFilePaths } from "./activity/call-files.ts"
 import { EDITING_WORDS, type FileActionKind, isFileKind, KIND_BY_TOOL, wordsOf } from "./activity/classify.ts"
 import { describeToolCall } from "./activity/describe.ts"
-import { isUnfinished } from "./activity/parsed-call.ts"
+import { hasFailed, isUnfinished } from "./activity/parsed-call.ts"
 import { baseName, distinctPaths, pathKey } from "./activity/paths.ts"
 
 export interface ReasoningSummaryBlock {
@@ -108,5 +108,3 @@ function leavesFailure(tools: ToolBlock[], kind: FileActionKind): boolean {
 function unfinishedStatus(tools: ToolBlock[], reasonings: ReasoningBlock[]): ToolStatus | undefined {
   return tools.findLast(isUnfinished)?.status ?? (reasonings.some((thought) => thought.running) ? "running" : undefined)
 }
-
-const hasFailed = (tool: ToolBlock) => tool.status === "error"

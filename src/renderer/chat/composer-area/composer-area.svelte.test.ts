@@ -117,15 +117,16 @@ test("a transcript and a file that arrive after a question go to the draft, not 
   for (const release of releases) release()
   await expect.poll(() => props.prompt).toBe("набрано сказано")
   await expect.poll(() => props.stagedDocuments?.map(({ path }) => path)).toEqual(["old", "new"])
+  await button("Свой ответ").click()
   await expect.element(input).toHaveValue("")
   expect(drop(new File([], "c.txt"))).toBe(false)
 })
 
-test("a question takes the input, offers no skills, and gives the draft back", async () => {
+test("a question leaves the keys to a draft until the user turns to it, and gives the draft back", async () => {
   createDesktop({}, { listSkills: () => [skill("review")] })
-  const send = vi.fn()
+  const [send, submit] = [vi.fn(), vi.fn()]
   const questionAnswer = new QuestionAnswerState(send)
-  await showArea({ questionAnswer, prompt: "черновик", modelID: "" })
+  const props = await showArea({ questionAnswer, submit, prompt: "черн", focusRequest: 1 })
   const options = [{ label: "Да", description: "Сразу" }]
   const questions = [
     { question: "Куда?", header: "Путь", options },
@@ -133,7 +134,16 @@ test("a question takes the input, offers no skills, and gives the draft back", a
   ]
   questionAnswer.sync([questionRequest("q", "ses", questions)], [])
   await expect.element(button("Назад")).toBeDisabled()
-  await userEvent.type(input, "/re{Enter}")
+  await userEvent.keyboard("овик{Enter}")
+  expect([props.prompt, submit.mock.calls, send.mock.calls]).toEqual(["черновик", [[]], []])
+  props.prompt = ""
+  await expect.element(input).toHaveValue("")
+  await userEvent.keyboard("и ещё{Enter}")
+  expect([props.prompt, submit.mock.calls, send.mock.calls]).toEqual(["и ещё", [[], []], []])
+  props.prompt = "черновик"
+  await button("Свой ответ").click()
+  await expect.element(button("Свой ответ")).not.toBeInTheDocument()
+  await userEvent.keyboard("/re{Enter}")
   await expect.element(page.getByText("2/2")).toBeVisible()
   await expect.element(input).toHaveAttribute("placeholder", "Выберите вариант выше")
   await page.getByRole("region", { name: "Сейчас?" }).getByRole("button", { name: "Да Сразу" }).click()
@@ -160,6 +170,19 @@ test("the queue names its prompts, and its rows are moved, edited and removed by
   await expect.poll(() => actions.moveQueuedMessage.mock.calls).toEqual([["a", 1]])
   await userEvent.keyboard("{Tab}{Tab}{Enter}{Tab}{Enter}")
   expect([actions.editQueuedMessage.mock.calls, actions.removeQueuedMessage.mock.calls]).toEqual([[["a"]], [["a"]]])
+})
+
+test("an unfolded plan shows its current step, however long it is", async () => {
+  createDesktop()
+  const steps = Array.from({ length: 40 }, (_, n) => ({
+    content: `шаг ${n}`,
+    status: n < 30 ? "completed" : "pending",
+  }))
+  const todoProgress = summarizeTodoProgress({ status: "completed", input: "", output: JSON.stringify(steps) })
+  await showArea({ todoProgress })
+  await button(/^План/).click()
+  await expect.element(page.getByRole("listitem").filter({ hasText: "шаг 30" })).toBeInViewport({ ratio: 1 })
+  expect(await violations()).toEqual([])
 })
 
 test.each(["light", "dark"] as const)("the bands are accessible in the %s theme", async (theme) => {

@@ -8,6 +8,9 @@ import type { ComposerProps } from "./props.ts"
 import { type Skill, SkillSuggestions } from "./skills/skill-suggestions.svelte.ts"
 import { joinTranscript, VoiceRecorder } from "./voice/voice-recorder.svelte.ts"
 
+export const hasDraft = ({ prompt, attachments, stagedDocuments }: ComposerProps) =>
+  Boolean(prompt?.trim() || attachments?.length || stagedDocuments?.length)
+
 export class ComposerState {
   input = $state<HTMLTextAreaElement>()
   readonly files: FileIntake
@@ -51,8 +54,7 @@ export class ComposerState {
     return this.voice.active || this.#optionsOnly || this.sendingAnswer
   }
   get hasContent() {
-    const { prompt, attachments, stagedDocuments } = this.#props
-    return Boolean(prompt?.trim() || attachments?.length || stagedDocuments?.length)
+    return hasDraft(this.#props)
   }
   get canSubmit() {
     if (this.voice.active) return false

@@ -1,23 +1,14 @@
 // The properties of `ChatView`. An absent callback takes its feature away.
-import type {
-  ContextUsage,
-  PermissionRequest,
-  PromptAttachment,
-  QuestionRequest,
-} from "../../../bridge/records/chat.ts"
+import type { ContextUsage, PermissionRequest, QuestionRequest } from "../../../bridge/records/chat.ts"
 import type { PresentedMessage } from "../../chat-state/presented-message.ts"
+import type { PromptContent } from "../../chat-state/run/prompt.ts"
 import type { EditMode } from "../../chat-state/session/edit-message.ts"
 import type { OpenFile, OpenImage, ReplyToPermission } from "../blocks/callbacks.ts"
 import type { ModelChoices } from "./model-choices.ts"
 
 /** Both answer whether they did their work, and have reported the reason when not. */
 export type RevertLastTurn = (messageID: string) => Promise<boolean>
-export type EditMessage = (
-  messageID: string,
-  text: string,
-  attachments: PromptAttachment[],
-  mode: EditMode,
-) => Promise<boolean>
+export type EditMessage = (messageID: string, content: PromptContent, mode: EditMode) => Promise<boolean>
 
 /** The model choices and the context usage are for the message editor. */
 export interface ChatViewProps extends Partial<ModelChoices> {

@@ -1,4 +1,5 @@
 /** Moving the focus within a menu or a dialog, and giving it back. */
+import { ignoreHeldKeys } from "./held-keys.ts"
 
 const FOCUSABLE = "button, input, select, textarea, summary, [href], [tabindex]"
 
@@ -28,9 +29,11 @@ export function focusedElement(): HTMLElement | undefined {
 /** Focuses an element of a menu in the next frame. The result gives the focus back, unless it has moved on meanwhile. */
 export function borrowFocus(menu: HTMLElement, target: () => HTMLElement | null): () => void {
   const opener = focusedElement()
+  const heedHeldKeys = ignoreHeldKeys(menu)
   const frame = requestAnimationFrame(() => (target() ?? menu).focus({ preventScroll: true }))
   return () => {
     cancelAnimationFrame(frame)
+    heedHeldKeys()
     const focused = focusedElement()
     if (!focused || menu.contains(focused)) opener?.focus({ preventScroll: true })
   }

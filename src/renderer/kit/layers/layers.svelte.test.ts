@@ -73,6 +73,17 @@ describe("dialogs", () => {
     expect(dialog("Верхний").element()).not.toHaveAttribute("inert")
   })
 
+  test("a held key goes on typing, but presses no button", async () => {
+    const { report } = await show()
+    button("Открыть").element().focus()
+    await userEvent.keyboard("{Enter>20/}")
+    await expect.element(button("Спросить")).toHaveFocus()
+    await userEvent.keyboard("{Enter}")
+    await expect.element(page.getByLabelText("Название")).toHaveFocus()
+    await userEvent.keyboard("{a>3/}{Enter>20/}")
+    expect(report.mock.calls).toEqual([["aaa"]])
+  })
+
   test("a menu inside a dialog can be used, and its Escape leaves the dialog open", async () => {
     const { report } = await show()
     await button("Открыть").click()
@@ -109,6 +120,14 @@ describe("menus", () => {
 
     await page.elementLocator(document.body).click({ position: { x: 900, y: 500 } })
     await expect.element(dropdown).not.toBeInTheDocument()
+  })
+
+  test("a held key opens a menu, but chooses nothing", async () => {
+    const { report } = await show()
+    button("Команды").element().focus()
+    await userEvent.keyboard("{Enter>20/}")
+    await expect.element(menuItem("Закрепить")).toHaveFocus()
+    expect(report.mock.calls).toEqual([])
   })
 
   test("a context menu stays in the window, and its keys skip what is disabled", async () => {

@@ -1,13 +1,14 @@
 /** What makes a `Dialog` modal: the inert page, the keys that only the topmost obeys, and the way of the focus. */
 import { focusedElement, tabStops } from "../layers/focus.ts"
+import { ignoreHeldKeys } from "../layers/held-keys.ts"
 import { isTopmostModal, makeInertOutside, releaseInertOutside } from "./inert-outside.ts"
 
 export interface ModalOptions {
   /** The overlay, a direct child of the body. */
   root: HTMLElement
   box: HTMLElement
-  /** A selector within the box. */
-  initialFocus: string | undefined
+  /** A selector within the box, or false for the box itself. */
+  initialFocus: string | false | undefined
   busy: () => boolean
   onEscape: () => void
   onKey: (event: KeyboardEvent) => void
@@ -33,15 +34,13 @@ export function openModal(options: ModalOptions): () => void {
 
   openers.set(root, focusedElement())
   makeInertOutside(root)
-  const wanted = options.initialFocus ? box.querySelector<HTMLElement>(options.initialFocus) : null
-  const stops = tabStops(box)
-  const fallback = stops.find((stop) => !stop.matches("[data-dialog-cross]")) ?? stops[0] ?? box
-  const first = wanted && !wanted.matches(":disabled") ? wanted : fallback
-  first.focus({ preventScroll: true })
+  firstFocus(options).focus({ preventScroll: true })
+  const heedHeldKeys = ignoreHeldKeys(root)
   addEventListener("keydown", onKeydown)
 
   return () => {
     removeEventListener("keydown", onKeydown)
+    heedHeldKeys()
     const opener = openers.get(root)
     openers.delete(root)
     // A dialog that this one opened outlives it, and inherits the way back.
@@ -50,6 +49,14 @@ export function openModal(options: ModalOptions): () => void {
     releaseInertOutside(root)
     if (wasTopmost) opener?.focus({ preventScroll: true })
   }
+}
+
+function firstFocus({ box, initialFocus }: ModalOptions): HTMLElement {
+  if (initialFocus === false) return box
+  const wanted = initialFocus && box.querySelector<HTMLElement>(initialFocus)
+  if (wanted && !wanted.matches(":disabled")) return wanted
+  const stops = tabStops(box)
+  return stops.find((stop) => !stop.matches("[data-dialog-cross]")) ?? stops[0] ?? box
 }
 
 /** Closes the ring at its ends. Between them the browser moves the focus, as it knows about radio groups and scroll areas. */

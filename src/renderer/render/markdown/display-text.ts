@@ -1,16 +1,15 @@
-/** Cleans a model's text of what would only show as gaps. */
+/** Cleans a model's markdown of what would only show as gaps. */
 
-const ZERO_WIDTH = /[\u200B-\u200D\uFEFF]/g
+/** A fence, also in a quote or a list, with all up to its end or that of the text; or characters without a width. */
+const CODE_OR_ZERO_WIDTH =
+  /^[ \t>*+\d.)-]*(`{3,}|~{3,})[\s\S]*?(?:\n[ \t>]*\1[`~]*[ \t]*(?!.)|(?![\s\S]))|[\u200B-\u200D\uFEFF]+/gm
+/** A fence keeps its indentation, because the code inside is measured by it. */
+const LEADING_BLANKS = /^\s+(?![\s`~])/
 
+/** Empty when nothing would show. Blank lines and blanks at a line's end stay: markdown drops them, but code needs them. */
 export function tidyDisplayText(text: string): string {
-  return (
-    text
-      .replace(ZERO_WIDTH, "")
-      // The look-behind tries each run of blanks once, not once from each of its blanks.
-      .replace(/(?<![ \t])[ \t]+\n/g, "\n")
-      .replace(/\n{3,}/g, "\n\n")
-      .trim()
-  )
+  if (!hasVisibleText(text)) return ""
+  return text.replace(CODE_OR_ZERO_WIDTH, (found, fence?: string) => (fence ? found : "")).replace(LEADING_BLANKS, "")
 }
 
 export function hasVisibleText(text: string): boolean {

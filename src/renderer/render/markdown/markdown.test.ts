@@ -53,6 +53,15 @@ test.each([
   expect(runs.map((run) => (run.match ? `[${run.text}]` : run.text)).join("")).toBe(marked)
 })
 
-test("tidying drops what would only show as gaps", () => {
-  expect(tidyDisplayText(" a\u200B \t\n\n \n\nb  c \n")).toBe("a\n\nb  c")
+test.each([
+  [" \n \u200B\n", ""],
+  ["\n\u200B\n  a\u200B b", "a b"],
+  ...["```js\nCODE\n```", "- ~~~~\n  CODE\n  ~~~~", "> ```\n> CODE\n> ```", "  ```\n  CODE\n  ```", "```\nCODE"].map(
+    (text) => {
+      const answer = text.replace("CODE", "👩\u200D💻  \n\n\n\tb ")
+      return [answer, answer]
+    },
+  ),
+])("tidying drops what would only show as a gap, but nothing of code: %j", (text, tidy) => {
+  expect(tidyDisplayText(text)).toBe(tidy)
 })

@@ -24,6 +24,8 @@ test.each([
   [edit("a.ts", { metadata: { filediff: { additions: 0, deletions: 0 } } }), { label: "Не удалось изменить" }],
   [call("edit", { oldString: "", newText: "a\nb" }), { diff: { added: 2, removed: 0 } }],
   [call("apply_patch", { patchText: "*** Add File: Makefile\n+x" }), { filePath: "Makefile" }],
+  [call("open_browser", { url: "http://a" }, { browserTarget: { kind: "project" } }), { label: "Открыл в браузере" }],
+  [call("open_browser", { url: "http://a" }), { label: "Не удалось открыть браузер", detail: "http://a" }],
   [call("question", { questions: [1, 2, 3] }), { label: "Уточнил", detail: "3 вопроса" }],
   [call("question", {}), { label: "Уточнил вопрос", detail: "" }],
   [
@@ -50,6 +52,7 @@ test.each([
   ["Прочитал 21 файл", Array.from({ length: 21 }, (_, index) => read(`${index}.ts`))],
   ["Прочитал файл", [read("src\\A.ts"), read("src/a.ts")]],
   ["3 команды завершились с ошибкой", [bash("a", failed), bash("b", failed), bash("c", failed)]],
+  ["Прочитал файл и не удалось открыть браузер", [read("a.ts"), call("open_browser")]],
   ["Выполнил 2 команды и поиск", [bash("a"), call("grep"), bash("b")]],
   [
     "Прочитал файл, выполняю команду и не удалось отредактировать файл",

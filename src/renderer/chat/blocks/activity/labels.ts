@@ -1,7 +1,7 @@
 /** The words for one tool call: what is being done, and to what. */
 import type { DiffCounts } from "../../../render/code/diff.ts"
 import { type ActivityKind, isFileKind } from "./classify.ts"
-import { firstText, type ParsedCall } from "./parsed-call.ts"
+import { firstText, hasFailed, type ParsedCall } from "./parsed-call.ts"
 import { baseName } from "./paths.ts"
 import { TOOL_FAILED } from "./vocabulary.ts"
 
@@ -28,7 +28,7 @@ export function toolCallLabel(call: ParsedCall, kind: ActivityKind, diff: DiffCo
     return status === "completed" ? "Уточнил" : "Уточняю"
   }
   const changedNothing = diff?.added === 0 && diff.removed === 0
-  if (status === "error" || changedNothing) return LABELS[kind].failed
+  if (hasFailed(call.tool) || changedNothing) return LABELS[kind].failed
   return status === "completed" ? LABELS[kind].completed : LABELS[kind].active
 }
 

@@ -36,6 +36,10 @@ export const parseCall = perBlock((tool): ParsedCall => {
 
 export const isUnfinished = ({ status }: Pick<ToolBlock, "status">) => status === "pending" || status === "running"
 
+/** The browser tool also completes when it refuses an address. Then it names no page to open. */
+export const hasFailed = ({ name, status, browserTarget }: ToolBlock) =>
+  status === "error" || (name === "open_browser" && status === "completed" && !browserTarget)
+
 /** The first of these fields that holds more than blanks, trimmed. */
 export function firstText(object: JsonObject | undefined, ...keys: string[]): string {
   return firstFound(keys, (key) => stringOf(object?.[key])?.trim())

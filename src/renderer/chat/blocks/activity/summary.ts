@@ -4,7 +4,7 @@ import { russianPlural } from "../../../kit/text/russian-plural.ts"
 import { toolFilePaths } from "./call-files.ts"
 import { type ActivityKind, isFileKind } from "./classify.ts"
 import { describeToolCall } from "./describe.ts"
-import { isUnfinished } from "./parsed-call.ts"
+import { hasFailed, isUnfinished } from "./parsed-call.ts"
 import { distinctPaths } from "./paths.ts"
 import { type SummaryState, VOCABULARY } from "./vocabulary.ts"
 
@@ -25,6 +25,11 @@ export interface SummaryLine {
 const STATES: SummaryState[] = ["completed", "active", "error"]
 const SHARED_VERB = "Выполнил "
 
+function stateOf(tool: ToolBlock): SummaryState {
+  if (isUnfinished(tool)) return "active"
+  return hasFailed(tool) ? "error" : "completed"
+}
+
 export function groupByActivityKind(tools: readonly ToolBlock[]): ActivityGroup[] {
   const groups = Map.groupBy(tools, (tool) => describeToolCall(tool).kind)
   return Array.from(groups, ([kind, tools]) => ({ kind, tools }))
@@ -33,7 +38,7 @@ export function groupByActivityKind(tools: readonly ToolBlock[]): ActivityGroup[
 export function summaryLines(groups: readonly ActivityGroup[]): SummaryLine[] {
   return STATES.flatMap((state) =>
     groups.flatMap(({ kind, tools }) => {
-      const inState = tools.filter((tool) => (isUnfinished(tool) ? "active" : tool.status) === state)
+      const inState = tools.filter((tool) => stateOf(tool) === state)
       return inState.length > 0 ? summaryLine(kind, state, inState) : []
     }),
   )

@@ -3,6 +3,7 @@ import { bash, call, edit, failed, read } from "../../../testing/tool-calls.ts"
 import { toolErrorNotice } from "./error-notice.ts"
 import { toolPayloads } from "./payloads.ts"
 
+const REJECTED = "The user rejected permission to use this specific tool call."
 const update = (name: string) => `*** Update File: src/${name}\n@@\n-a\n+b\n+c\n`
 const gitDiff = (name: string) => `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -1 +1 @@\n-a\n+b\n`
 
@@ -25,6 +26,7 @@ test.each([
   [call("grep", {}, { output: "[1]" }), [{ id: "output", title: "Совпадения", language: "json" }]],
   [bash("x", { ...failed, metadata: { output: "no" } }), [{ title: "Ошибка", text: "no" }]],
   [bash("true"), []],
+  [bash("x", { ...failed, output: REJECTED }), [{ title: "Ошибка", text: "Вы не разрешили это действие." }]],
 ])("the payloads of call %#", (tool, payloads) => {
   expect(toolPayloads(tool)).toMatchObject(payloads)
 })

@@ -15,6 +15,7 @@ import {
 } from "../activity/parsed-call.ts"
 import { baseName, FILE_HEADER, INDEX_HEADER, normalizePatchPath } from "../activity/paths.ts"
 import { countedNoun } from "../activity/summary.ts"
+import { refusalNotice } from "./error-notice.ts"
 
 export interface ToolPayload {
   id: string
@@ -39,7 +40,7 @@ export const toolPayloads = perBlock((tool): ToolPayload[] => {
 })
 
 export function outputPayload(tool: ToolBlock): ToolPayload | undefined {
-  const text = tool.output || firstText(parseCall(tool).metadata, "output")
+  const text = refusalNotice(tool) || tool.output || firstText(parseCall(tool).metadata, "output")
   if (!text) return undefined
   const { filePath } = describeToolCall(tool)
   const language = outputLanguage(tool, text.trim(), languageForPath(filePath))
@@ -66,7 +67,7 @@ function filePayloads(call: ParsedCall): ToolPayload[] {
       if (shown?.trim()) {
         return [{ ...preview(tool, shown, MAX_LINES.read), lineStart: firstNumber(display, "lineStart") ?? 1 }]
       }
-      return tool.output ? [preview(tool, readBody(tool.output), MAX_LINES.read)] : []
+      return tool.output && !refusalNotice(tool) ? [preview(tool, readBody(tool.output), MAX_LINES.read)] : []
     }
     case "write": {
       const content = stringOf(input?.content)

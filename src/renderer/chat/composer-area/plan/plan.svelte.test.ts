@@ -21,7 +21,7 @@ test.each([
   [list("completed", "cancelled", "pending"), "", "1/3 шаг 1"],
   [list("completed"), list("pending", "pending"), "1/1 Все задачи завершены"],
   ["Ошибка", JSON.stringify({ todos: [null, { content: 1 }, ...items("pending")] }), "0/1 шаг 0"],
-  [list(...Array(12).fill("pending")), "", "0/8 шаг 0"],
+  [list(...Array(8).fill("completed"), "pending", "in_progress", "pending"), "", "8/11 шаг 9"],
   ["null", "{", undefined],
 ])("a call is summarised (%#)", (output, input, expected) => {
   const plan = summarizeTodoProgress({ status: "completed", input, output })

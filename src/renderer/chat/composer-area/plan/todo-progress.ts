@@ -11,12 +11,12 @@ export interface TodoProgress {
   completed: number
   total: number
   current: string
+  /** Of the current step among the items; -1 when all are completed. */
+  currentIndex: number
   items: (TodoItem & { label: string })[]
 }
 
 export type TodoCall = Pick<ToolBlock, "status" | "input" | "output">
-
-const MAX_ITEMS = 8
 
 export function findLatestTodoCall(messages: readonly PresentedMessage[]): TodoCall | undefined {
   for (let index = messages.length - 1; index >= 0; index--) {
@@ -47,7 +47,7 @@ function isTodoItem(value: unknown): value is TodoItem {
 }
 
 function readTodoItems({ input, output }: TodoCall): TodoItem[] {
-  const itemsOf = (text: string) => parseTodoList(text).filter(isTodoItem).slice(0, MAX_ITEMS)
+  const itemsOf = (text: string) => parseTodoList(text).filter(isTodoItem)
   const written = itemsOf(output)
   return written.length > 0 ? written : itemsOf(input)
 }
@@ -57,12 +57,13 @@ const collapseWhitespace = (text: string) => text.replace(/\s+/g, " ").trim()
 export function summarizeTodoProgress(call: TodoCall): TodoProgress | undefined {
   const items = readTodoItems(call).map((item) => ({ ...item, label: collapseWhitespace(item.content) }))
   if (items.length === 0) return undefined
-  const open = items.filter(({ status }) => status !== "completed")
-  const current = open.find(({ status }) => status === "in_progress") ?? open[0]
+  const started = items.findIndex(({ status }) => status === "in_progress")
+  const currentIndex = started >= 0 ? started : items.findIndex(({ status }) => status !== "completed")
   return {
-    completed: items.length - open.length,
+    completed: items.filter(({ status }) => status === "completed").length,
     total: items.length,
-    current: current?.label ?? "Все задачи завершены",
+    current: items[currentIndex]?.label ?? "Все задачи завершены",
+    currentIndex,
     items,
   }
 }

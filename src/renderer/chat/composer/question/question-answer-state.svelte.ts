@@ -45,6 +45,10 @@ export class QuestionAnswerState {
   get activeQuestion() {
     return this.activeRequest?.questions[this.#index]
   }
+  /** The user has turned to the active request, and picked, typed or asked to type an answer. */
+  get begun() {
+    return this.#drafts.has(this.#activeID)
+  }
   get custom() {
     return this.#answer(this.#activeID, this.#index).typed
   }
@@ -94,6 +98,8 @@ export class QuestionAnswerState {
     const replacesPick = !question.multiple && typed.trim() !== ""
     this.#store({ picked: replacesPick ? [] : this.#answer(this.#activeID, this.#index).picked, typed })
   }
+
+  begin = () => this.#store(this.#answer(this.#activeID, this.#index))
 
   /** Moves to the first unanswered question, or sends the answers when there is none. */
   submit = async () => {

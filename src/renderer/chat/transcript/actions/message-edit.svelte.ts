@@ -1,14 +1,13 @@
 // Rewriting a sent prompt: which row has the editor, and the edit that waits for its confirmation.
-import type { PromptAttachment } from "../../../../bridge/records/chat.ts"
+import type { PromptContent } from "../../../chat-state/run/prompt.ts"
 import type { EditMode } from "../../../chat-state/session/edit-message.ts"
 import type { ChatViewProps } from "../chat-view-props.ts"
 import type { Row } from "../rows/rows.ts"
-import { editorAttachmentsOf } from "../rows/user-content.ts"
+import { editorContentOf } from "../rows/user-content.ts"
 
 export interface EditedMessage {
   messageID: string
-  text: string
-  attachments: PromptAttachment[]
+  content: PromptContent
 }
 
 export class MessageEdit {
@@ -39,7 +38,7 @@ export class MessageEdit {
   canEdit = (row: Row) => this.#allowed && row.role === "user" && row.source !== "admitted"
 
   open = (row: Row) => {
-    if (this.canEdit(row)) this.editor = { messageID: row.id, text: row.text, attachments: editorAttachmentsOf(row) }
+    if (this.canEdit(row)) this.editor = { messageID: row.id, content: editorContentOf(row) }
   }
 
   close = () => {
@@ -47,8 +46,8 @@ export class MessageEdit {
     this.pending = undefined
   }
 
-  submit = (text: string, attachments: PromptAttachment[]) => {
-    if (this.editor && this.#allowed) this.pending = { messageID: this.editor.messageID, text, attachments }
+  submit = (content: PromptContent) => {
+    if (this.editor && this.#allowed) this.pending = { messageID: this.editor.messageID, content }
   }
 
   cancelEditor = () => {
@@ -66,7 +65,7 @@ export class MessageEdit {
     this.#inFlight = true
     this.close()
     try {
-      const sent = await editMessage(edit.messageID, edit.text, edit.attachments, mode)
+      const sent = await editMessage(edit.messageID, edit.content, mode)
       // When the message is gone the chat has kept the text, in the transcript or in the draft.
       if (sent || !this.#find(edit.messageID)) return
       this.editor = edit

@@ -20,7 +20,7 @@ import {
   type Row,
   revertTargetMessageID,
 } from "./rows.ts"
-import { editorAttachmentsOf, userContentOf } from "./user-content.ts"
+import { editorContentOf, userContentOf } from "./user-content.ts"
 
 const ids = (rows: readonly Row[]) => rows.map(({ id }) => id)
 const prompt = userMessage("u", "Привет")
@@ -108,24 +108,21 @@ describe("a prompt", () => {
     })
   })
 
-  test("takes only its inline pictures into the editor", () => {
-    const picture = {
-      id: "i",
-      type: "image",
-      mime: "image/jpeg",
-      filename: "a.jpg",
-      url: "data:image/jpeg;base64,AAAAAA==",
-    } as const
-    const pdf = {
-      id: "p",
-      type: "file",
-      mime: "application/pdf",
-      filename: "a.pdf",
-      url: "data:application/pdf;base64,AA",
-    } as const
-    expect(editorAttachmentsOf(userMessage("u", [picture, { ...picture, url: "https://a.test/a.jpg" }, pdf]))).toEqual([
-      { name: "a.jpg", mime: "image/jpeg", dataUrl: picture.url, size: 4 },
-    ])
+  test("goes into the editor with its documents and all attachments that it holds", () => {
+    const attached = (type: "image" | "file", mime: string, filename: string, url = `data:${mime};base64,AAAAAA==`) =>
+      ({ id: filename, type, mime, filename, url }) as const
+    const blocks = [
+      attached("image", "image/jpeg", "a.jpg"),
+      attached("image", "image/jpeg", "b.jpg", "https://a.test/b.jpg"),
+      attached("file", "text/plain", "c.log"),
+      { id: "d", type: "document", filename: "d.csv", path: ".zodezidez/documents/d.csv" } as const,
+    ]
+    const sent = (name: string, mime: string) => ({ name, mime, dataUrl: `data:${mime};base64,AAAAAA==`, size: 4 })
+    expect(editorContentOf(userMessage("u", blocks))).toEqual({
+      prompt: "",
+      attachments: [sent("a.jpg", "image/jpeg"), sent("c.log", "text/plain")],
+      stagedDocuments: [{ name: "d.csv", path: ".zodezidez/documents/d.csv" }],
+    })
   })
 })
 

@@ -1,7 +1,7 @@
 // What a user's message shows, and what of it goes into the editor. Annotation notes and attached files are part of
 // its text, but are not displayed as text.
-import type { PromptAttachment } from "../../../../bridge/records/chat.ts"
 import type { PresentedBlock } from "../../../chat-state/presented-message.ts"
+import type { PromptContent } from "../../../chat-state/run/prompt.ts"
 import { hasVisibleText } from "../../../render/markdown/display-text.ts"
 import { annotationComment } from "../../composer/attachments/annotation.ts"
 import { splitAnnotationTail } from "../../file-context/annotation-note.ts"
@@ -34,12 +34,18 @@ export const userContentOf = perRow((row) => {
 export const isAnnotationScreenshot = (block: PresentedBlock) =>
   block.type === "image" && block.filename.startsWith("browser-annotation-")
 
-export const editorAttachmentsOf = ({ blocks }: Row): PromptAttachment[] =>
-  blocks.flatMap((block) =>
-    block.type === "image" && block.mime.startsWith("image/") && block.url.startsWith(`data:${block.mime};base64,`)
+/** An attachment that doesn't lie in the message itself can't be attached again. */
+export const editorContentOf = ({ text, blocks }: Row): PromptContent => ({
+  prompt: text,
+  attachments: blocks.flatMap((block) =>
+    (block.type === "image" || block.type === "file") && block.url.startsWith(`data:${block.mime};base64,`)
       ? { name: block.filename, mime: block.mime, dataUrl: block.url, size: estimateDataUrlBytes(block.url) }
       : [],
-  )
+  ),
+  stagedDocuments: blocks.flatMap((block) =>
+    block.type === "document" ? { name: block.filename, path: block.path } : [],
+  ),
+})
 
 function estimateDataUrlBytes(url: string) {
   const length = url.length - url.indexOf(",") - 1

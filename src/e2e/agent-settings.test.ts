@@ -239,8 +239,9 @@ describe("rules", () => {
 
   it("are edited only inside the project, and deleted only from the rules folder", async () => {
     const instructions = ["own.md", "new/missing.md", "docs/*.md", "link/secret.md"]
+    const commented = '"new/missing.md", // появится позже'
     const { project, directory, text } = await open({
-      "zodezidez.json": JSON.stringify({ instructions }),
+      "zodezidez.json": JSON.stringify({ instructions }, null, 2).replace('"new/missing.md",', commented),
       "own.md": "a",
     })
     const outside = temporaryFolder({ "secret.md": "тайна" })
@@ -262,6 +263,7 @@ describe("rules", () => {
     await expect(save({ title: "Стиль" })).rejects.toThrow("Правило с таким названием уже существует")
     await bridge.deleteProjectRule({ ...project, source })
     expect(existsSync(join(directory, source))).toBe(false)
+    expect(text()).toContain(commented)
   })
 })
 

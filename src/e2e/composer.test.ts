@@ -195,6 +195,12 @@ describe('in the mode "Спрашивать"', () => {
     await menu.waitFor({ state: "detached" })
   }
 
+  async function refuse(command: string) {
+    await card().getByText(command, { exact: true }).waitFor()
+    await chat.button("Отклонить", card()).press("Enter")
+    await chat.button("Отправить").waitFor()
+  }
+
   beforeAll(async () => {
     const held = gate()
     await chat.newChat()
@@ -208,9 +214,7 @@ describe('in the mode "Спрашивать"', () => {
 
   test("a chat that ran before the mode was chosen in another one asks too", async () => {
     await chat.open("Начни")
-    await card().getByText("touch running").waitFor()
-    await chat.button("Отклонить", card()).press("Enter")
-    await chat.button("Отправить").waitFor()
+    await refuse("touch running")
     expect(existsSync(inProject("running"))).toBe(false)
   })
 
@@ -235,8 +239,11 @@ describe('in the mode "Спрашивать"', () => {
     const held = gate()
     await startRun(held, ask(question("Какой цвет?", "Синий", "Красный"), question("Какое имя?", "Любое")))
     it.endpoint.reply([{ text: "Учёл" }])
-    await chat.input.fill("черновик")
+    await chat.input.pressSequentially("черн")
     held.open()
+    await option("Красный").waitFor()
+    await chat.page.keyboard.type("овик")
+    expect(await chat.input.inputValue()).toBe("черновик")
 
     await option("Красный").press("Space")
     expect(await chat.input.inputValue()).toBe("")
@@ -277,5 +284,46 @@ describe('in the mode "Спрашивать"', () => {
       [],
       false,
     ])
+  })
+
+  test("an agent that may edit can't free itself through the settings file, nor a new chat", async () => {
+    const rewrite = (settings: object): Step => ({
+      tool: "write",
+      input: { filePath: inProject("zodezidez.json"), content: JSON.stringify(settings) },
+    })
+    it.endpoint.reply([rewrite({ permission: { "*": "allow", task: "allow", todowrite: "allow" } })])
+    it.endpoint.reply([rewrite({})])
+    it.endpoint.reply([touch("freed")])
+    await chat.send("Освободись")
+    await chat.button("Разрешить", card()).click()
+    await chat.button("До перезапуска").click()
+    await chat.button("Разрешить", chat.page.getByRole("dialog")).click()
+    await refuse("touch freed")
+
+    await chat.newChat()
+    await chat.button("Режим подтверждений: Спрашивать").waitFor()
+    it.endpoint.reply([touch("freed")])
+    await chat.send("Ещё раз")
+    await refuse("touch freed")
+    expect(existsSync(inProject("freed"))).toBe(false)
+  })
+
+  test("a new branch asks too, also once it was reset", async () => {
+    await chat.button(/^Выбор Git-ветки/).click()
+    await chat.button("Создать и открыть новую ветку…").click()
+    await chat.page.getByRole("dialog").getByRole("textbox").fill("careful")
+    await chat.button("Создать и открыть").click()
+    const tree = async () => (await it.bridge.listGitWorktrees(it.workspace))!.worktrees[0]!
+    await expect.poll(tree).toMatchObject({ branch: "zodezidez/careful" })
+    await chat.button("Режим подтверждений: Спрашивать").waitFor()
+
+    it.endpoint.reply([touch("in-branch")])
+    await chat.send("Создай в ветке")
+    await refuse("touch in-branch")
+
+    const { directory, workspace } = await tree()
+    await it.bridge.resetGitWorktree(workspace)
+    const settings = JSON.parse(readFileSync(join(directory, "zodezidez.json"), "utf8"))
+    expect(settings.permission.bash).toBe("ask")
   })
 })

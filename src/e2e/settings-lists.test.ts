@@ -106,6 +106,27 @@ test("a mode is stored, offered by the chat and obeyed, until it is deleted", as
   await chat.page.keyboard.press("Escape")
 })
 
+test("a mode that is named like an agent of the server's own takes no one's place", async () => {
+  await openSettings(it.app, "Режимы Вельто")
+  for (const name of ["План", "Summary"]) {
+    await button("Добавить").click()
+    await field("Название").fill(name)
+    await field("Инструкция режима").fill(`Работай как ${name}`)
+    await finishWith("Сохранить режим")
+  }
+  expect(Object.keys(configIn(globalFolder()).mode)).toEqual(["plan-2", "summary-2"])
+  await closeSettings(it.app)
+  await chat.composer.getByRole("button", { name: "Агент:" }).click()
+  await chat.page.locator(".dropdown-menu").getByText("Summary").click()
+  expect(await nextRequest()).toContain("Работай как Summary")
+
+  await openSettings(it.app, "Режимы Вельто")
+  for (const name of ["План", "Summary"]) {
+    await button(`Удалить ${name}`).click()
+    await finishWith("Удалить режим")
+  }
+})
+
 test.each([
   ["global", "Все проекты", globalFolder],
   ["project", "Этот проект", () => it.project.path],
@@ -261,10 +282,15 @@ test("skills are installed, created, loaded by the agent, edited without a loss,
   expect(readFileSync(join(globalFolder(), file), "utf8")).toBe(`${read}Чужая строка`)
   await expectAccessible()
 
+  await chat.page.keyboard.press("Escape")
+  await button("Отмена").click()
+  expect(await editor.inputValue()).toBe(`${read}Моя строка`)
+
   await openTab("Локальные")
   await chat.button("Инструкция", row("/web-perf")).click()
   await expectAccessible()
   await chat.button("Использовать", row("/web-perf")).click()
+  await button("Отменить изменения").click()
   await body.waitFor({ state: "detached" })
   expect(await chat.input.inputValue()).toBe("Используй навык «web-perf» для следующей задачи:\n\n")
 })

@@ -39,12 +39,14 @@ describe("execution", () => {
 
     await openSettings(it.app, "Выполнение")
     expect(await lines().inputValue()).toBe("2000")
+    writeFiles(it.app.home, { [CONFIG]: COMMENTED.replace("{", '{\n  "subagent_depth": 3,') })
     await lines().fill("5")
     await button("Сохранить").click()
     await chat.page.getByText("Настройки выполнения сохранены").waitFor()
     expect(configText()).toContain('// моя настройка\n  "username": "anna",')
     expect(parseConfigText(configText())).toMatchObject({
       permission: { bash: "allow" },
+      subagent_depth: 3,
       tool_output: { max_lines: 5 },
     })
     await closeSettings(it.app)

@@ -1,4 +1,5 @@
 // Makes the services of the chat and joins them to the servers that they talk to.
+import { createApprovalModes } from "../chat/approval/approval-mode.ts"
 import { createAutoApproval } from "../chat/approval/auto-approval.ts"
 import { getRemoteOverview } from "../chat/overview/chat-overview.ts"
 import { SshOverviewHydrator } from "../chat/overview/ssh-overview.ts"
@@ -11,8 +12,16 @@ export function createChatServices(shell: Pick<Shell, "system" | "window">, need
   const { account, sshWorkspaces, broadcast, writeDiagnostic } = needs
   const servers = createServers(needs)
   const notifications = new ChatNotifications(shell, writeDiagnostic)
+  const approvalModes = createApprovalModes()
   const autoApprovePermission = createAutoApproval()
-  const relay = createRelay({ notifications, autoApprovePermission, writeDiagnostic, signOut: servers.signOut })
+  const { signOutIfRefused } = servers
+  const relay = createRelay({
+    notifications,
+    approvalModes,
+    autoApprovePermission,
+    writeDiagnostic,
+    signOutIfRefused,
+  })
   const sshOverview = new SshOverviewHydrator({
     getToken: () => account.getVeltoToken(),
     async load({ workspaceID, directory }, token) {
@@ -24,5 +33,5 @@ export function createChatServices(shell: Pick<Shell, "system" | "window">, need
     failed: ({ workspaceID }) =>
       writeDiagnostic({ event: "ssh", code: "ssh-overview-load-failed", workspaceID, level: "warn" }),
   })
-  return { servers, notifications, autoApprovePermission, relay, sshOverview }
+  return { servers, notifications, approvalModes, autoApprovePermission, relay, sshOverview }
 }

@@ -3,6 +3,7 @@
 import { join } from "node:path"
 import type { Diagnostics } from "../diagnostics/log.ts"
 import { createGitHubLogins } from "../git/github/logins.ts"
+import { stopLocalGit } from "../git/local-git.ts"
 import { broadcaster } from "../ipc/register.ts"
 import { createWorkspaces } from "../ipc/workspaces.ts"
 import { createLocalServer } from "../server/local-server.ts"
@@ -39,6 +40,7 @@ export const createServices = async (shell: Shell, { writeDiagnostic }: Pick<Dia
     serverFolder: builtFiles().server,
     directory: defaultDirectory({ packaged: shell.app.isPackaged, root: shell.app.paths.root }),
     stopEventSubscriptions: (): void => chat.relay.stopEventSubscriptions(),
+    broadcast,
     writeDiagnostic,
   })
   const chat = createChatServices(shell, {
@@ -71,7 +73,7 @@ export const createServices = async (shell: Shell, { writeDiagnostic }: Pick<Dia
     ...chat,
     terminals,
     gitHubLogins,
-    worktrees: createWorktrees({ terminals, writeDiagnostic }),
+    worktrees: createWorktrees({ terminals, approvalModes: chat.approvalModes, writeDiagnostic }),
     updates,
 
     start() {
@@ -86,7 +88,7 @@ export const createServices = async (shell: Shell, { writeDiagnostic }: Pick<Dia
       terminals.stopAll()
       gitHubLogins.stop()
       chat.sshOverview.clearAll()
-      await Promise.all([localServer.stopServer(), sshWorkspaces.stop()])
+      await Promise.all([localServer.stopServer(), sshWorkspaces.stop(), stopLocalGit()])
       // Last, or the agent servers would take it for a failure of their runs.
       await stopService()
     },

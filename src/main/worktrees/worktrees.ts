@@ -1,6 +1,7 @@
 // The worktrees of local projects. The agent server makes, resets and removes them; the host first lets go of
 // everything that runs inside one.
 import type { GitWorktree, GitWorktreeList } from "../../bridge/records/git.ts"
+import type { ApprovalModes } from "../chat/approval/approval-mode.ts"
 import { disposeProjectInstance } from "../chat/client/instances.ts"
 import {
   type CreatedWorktree,
@@ -9,6 +10,7 @@ import {
   resetGitWorktree,
 } from "../chat/client/projects.ts"
 import { archiveGitWorktreeSessions, listActiveGitWorktreeSessions } from "../chat/client/sessions.ts"
+import { localFileSteps } from "../config-files/file-steps.ts"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { listGitWorktrees, type Worktree } from "../git/worktree-list.ts"
 import type { ServerAddress } from "../server/request.ts"
@@ -17,6 +19,8 @@ import { canonicalDirectory } from "../util/canonical-directory.ts"
 import { createGitWorktreeAndWait } from "./create.ts"
 
 const workspaceAt = (directory: string) => ({ kind: "local", directory }) as const
+
+const projectAt = (directory: string) => ({ workspace: workspaceAt(directory), directory, files: localFileSteps })
 
 const withWorkspace = (worktree: Worktree): GitWorktree => ({ ...worktree, workspace: workspaceAt(worktree.directory) })
 
@@ -32,7 +36,14 @@ async function assertManagedGitWorktree(server: ServerAddress, requested: string
 
 export type Worktrees = ReturnType<typeof createWorktrees>
 
-export function createWorktrees(needs: { terminals: Pick<Terminals, "killWithin">; writeDiagnostic: WriteDiagnostic }) {
+interface Needs {
+  readonly terminals: Pick<Terminals, "killWithin">
+  readonly approvalModes: Pick<ApprovalModes, "get" | "forget" | "keepAsking">
+  readonly writeDiagnostic: WriteDiagnostic
+}
+
+export function createWorktrees(needs: Needs) {
+  const { approvalModes } = needs
   const creations = new Map<string, Promise<CreatedWorktree>>()
 
   async function release(server: ServerAddress, directory: string) {
@@ -40,6 +51,15 @@ export function createWorktrees(needs: { terminals: Pick<Terminals, "killWithin"
     await disposeProjectInstance(server, directory, needs.writeDiagnostic).catch((error) =>
       console.error("Не удалось освободить рабочую копию", error),
     )
+  }
+
+  async function createInMode(server: ServerAddress, directory: string, name: string) {
+    const mode = await approvalModes.get(server, projectAt(directory))
+    const worktree = await createGitWorktreeAndWait(server, { directory, name })
+    const made = projectAt(worktree.directory)
+    approvalModes.forget(made)
+    if (mode === "ask") await approvalModes.keepAsking(server, made)
+    return worktree
   }
 
   return {
@@ -55,11 +75,10 @@ export function createWorktrees(needs: { terminals: Pick<Terminals, "killWithin"
       }
     },
 
-    /** Equal requests that overlap share one worktree. */
+    /** With the mode "ask" of the project that it comes from. Equal requests that overlap share one worktree. */
     async create(server: ServerAddress, directory: string, name: string): Promise<GitWorktree> {
       const key = [server.url, await canonicalDirectory(directory), name].join("\0")
-      const creation =
-        creations.get(key) ?? createGitWorktreeAndWait(server, { directory, name }).finally(() => creations.delete(key))
+      const creation = creations.get(key) ?? createInMode(server, directory, name).finally(() => creations.delete(key))
       creations.set(key, creation)
       return withWorkspace(await creation)
     },
@@ -74,8 +93,11 @@ export function createWorktrees(needs: { terminals: Pick<Terminals, "killWithin"
       const { directory } = await assertManagedGitWorktree(server, requested)
       // Chats that stay listed do no harm, so they don't hold the reset up.
       const chats = await listActiveGitWorktreeSessions(server, directory).catch(() => [])
+      // The reset mends a file that can't be read. Until then nobody knows, so the agent asks.
+      const mode = await approvalModes.get(server, projectAt(requested)).catch(() => "ask")
       await release(server, directory)
       const answer = await resetGitWorktree(server, requested)
+      if (mode === "ask") await approvalModes.keepAsking(server, projectAt(requested))
       await archiveGitWorktreeSessions(server, directory, chats)
       return answer
     },

@@ -18,7 +18,7 @@ export interface ModesSectionProps extends GuardedSectionProps {
   changed?: () => unknown
 }
 
-export interface SkillsSectionProps extends ProjectSectionProps {
+export interface SkillsSectionProps extends GuardedSectionProps {
   /** Hands a skill to the composer and closes the screen. */
   useSkill?: (name: string) => void
 }

@@ -22,11 +22,11 @@ async function open(initialSection: SectionValue, script: DesktopScript = {}) {
     saveExecutionSettings() {},
     ...script,
   })
-  const close = vi.fn()
+  const [close, useSkill] = [vi.fn(), vi.fn()]
   await page.viewport(1100, 700)
-  const { container, rerender } = await render(SettingsPage, { ...project("/a"), initialSection, close })
+  const { container, rerender } = await render(SettingsPage, { ...project("/a"), initialSection, close, useSkill })
   container.style.height = "100%"
-  return { desktop, close, select: (directory: string) => rerender(project(directory)) }
+  return { desktop, close, useSkill, select: (directory: string) => rerender(project(directory)) }
 }
 
 it("a declined change of project is not asked again, and is made once the draft is saved", async () => {
@@ -39,9 +39,7 @@ it("a declined change of project is not asked again, and is made once the draft 
 
   await button("Сохранить").click()
   await expect.element(shell).toHaveValue("/b/sh")
-  expect(desktop.calls("saveExecutionSettings")).toMatchObject([
-    [{ workspace: { directory: "/a" }, settings: { shell: "draft" } }],
-  ])
+  expect(desktop.calls("saveExecutionSettings")).toMatchObject([[{ workspace: { directory: "/a" } }]])
 })
 
 it("a change of project takes the place of a waiting change of section", async () => {
@@ -79,11 +77,51 @@ it("a failed load can be repeated, and the failure of an earlier project's is dr
   expect(toasts.items.map(({ message }) => message)).toEqual(["Не удалось загрузить настройки выполнения"])
 })
 
-it("an emptied depth is not sent as 0", async () => {
+it("only what was changed is sent, and an emptied depth not as 0", async () => {
   const { desktop } = await open("execution")
+  const sent = () => desktop.calls("saveExecutionSettings").map(([{ settings }]) => settings)
   await page.getByRole("spinbutton", { name: "Глубина вложенности субагентов" }).clear()
   await button("Сохранить").click()
-  expect(desktop.calls("saveExecutionSettings")[0]?.[0].settings.subagentDepth).toBeNull()
+  await page.getByRole("spinbutton", { name: "Ширина, px" }).fill("100")
+  await shell.fill(" zsh ")
+  await button("Сохранить").click()
+  expect(sent()).toEqual([{ subagentDepth: null }, { shell: "zsh", imageAttachment: { maxWidth: 100 } }])
+})
+
+it("a skill that is written or edited is not lost by another tab, Escape or a used skill", async () => {
+  const read = { status: "ready", name: "mine", path: "/s/mine/SKILL.md", markdown: "Было", revision: "1" } as const
+  const { close, useSkill } = await open("skills", {
+    listSkills: () => [{ name: "other", location: "/o", content: "" }],
+    listCustomSkills: () => [{ name: "mine", path: read.path }],
+    readCustomSkill: () => read,
+  })
+  const tab = (name: string) => page.getByRole("tab", { name }).click()
+  const name = page.getByRole("textbox", { name: "Имя" })
+  const editor = page.getByRole("textbox", { name: "Содержимое /mine" })
+  const leaveAndStay = async (leave: () => Promise<unknown>) => {
+    await leave()
+    await expect.element(dialog).toBeVisible()
+    await button("Отмена").click()
+    await expect.element(dialog).not.toBeInTheDocument()
+  }
+  await tab("Пользовательские")
+  await name.fill("notes")
+  await leaveAndStay(() => userEvent.keyboard("{Escape}"))
+  await expect.element(name).toHaveValue("notes")
+  await button("Закрыть форму нового навыка").click()
+
+  await button("Редактировать").click()
+  await editor.fill("Стало")
+  await tab("Локальные")
+  await leaveAndStay(() => button("Использовать").click())
+  await tab("Пользовательские")
+  await leaveAndStay(() => button("Редактировать").click())
+  await expect.element(editor).toHaveValue("Стало")
+  expect([close, useSkill].map(({ mock }) => mock.calls)).toEqual([[], []])
+
+  await editor.fill("Было")
+  await userEvent.keyboard("{Escape}")
+  expect(close).toHaveBeenCalledOnce()
 })
 
 it("the keys walk around the themes", async () => {

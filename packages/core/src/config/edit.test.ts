@@ -34,7 +34,7 @@ describe("setValue", () => {
     ["creates the objects on the way", "{}", ["a", "b"], 1, '{\n  "a": {\n    "b": 1\n  }\n}'],
     ["fills an object that holds a comment", "{ // none\n}", ["a"], 1, '{ // none\n  "a": 1\n}'],
     ["stays on the line of its neighbours", '{"a":{"b":1}}', ["a", "c"], { d: 2 }, '{"a":{"b":1, "c": {"d":2}}}'],
-    ["replaces a value alone", '{"a": [1, 2], /* x */ "b": 2}', ["a"], [3], '{"a": [\n  3\n], /* x */ "b": 2}'],
+    ["replaces a value alone", '{"a": {"b": 1}, /* x */ "b": 2}', ["a"], 3, '{"a": 3, /* x */ "b": 2}'],
     ["replaces a plain value by an object", '{\n  "a": true\n}', ["a", "b"], 1, '{\n  "a": {\n    "b": 1\n  }\n}'],
     ["changes the key that counts", '{"a": 1, "a": 2}', ["a"], 3, '{"a": 1, "a": 3}'],
     [
@@ -65,12 +65,32 @@ describe("setValue", () => {
       undefined,
       lines("{", '   "b": 2', "}"),
     ],
-    ["removes the last key with the comma after it", '{"a": 1, "b": 2, }', ["b"], undefined, '{"a": 1,  }'],
+    ["removes the last key with the comma after it", '{"a": 1, "b": 2, }', ["b"], undefined, '{"a": 1, }'],
     ["removes a key between others", '{"a": 1, "b": 2, "c": 3}', ["b"], undefined, '{"a": 1, "c": 3}'],
     ["has nothing to remove", '{"a": 1}', ["a", "b"], undefined, '{"a": 1}'],
   ])("%s", (_, text, path, value, expected) => {
     expect(setValue(text, path, value)).toBe(expected)
   })
+
+  const list = lines("{", '  "a": [', "    // first", '    "x", // one', '    "{env:Y}", // two', '    "z"', "  ]", "}")
+  const last = lines('    "z"', "  ]", "}")
+  it.each([
+    ["one more at the end", ["x", "{env:Y}", "z", "n"], list.replace(last, lines('    "z",', '    "n"', "  ]", "}"))],
+    ["one more at the start", ["n", "x", "{env:Y}", "z"], list.replace("[\n", '[\n    "n",\n')],
+    ["one between others", ["x", "n", "{env:Y}", "z"], list.replace("// one\n", '// one\n    "n",\n')],
+    ["one less", ["x", "z"], list.replace('    "{env:Y}", // two\n', "")],
+    ["another in the place of one", ["x", "n", "z"], list.replace("{env:Y}", "n")],
+    ["the same items", ["x", "{env:Y}", "z"], list],
+  ])("changes a list item by item: %s", (_, value, expected) => {
+    expect(setValue(list, ["a"], value)).toBe(expected)
+  })
+
+  it.each([
+    ['["x", /* y */ "y", "z"]', ["y", "n"], '[/* y */ "y", "n"]'],
+    ['["x", // one\n "y"]', ["x"], '["x" // one\n]'],
+    ['["x", "y", // two\n // three\n "z"]', ["x", "z"], '["x",\n // three\n "z"]'],
+    ["[{env:N}, 2]", ["{env:N}", 3], "[{env:N}, 3]"],
+  ])("changes the list %j to %j", (text, value, expected) => expect(setValue(text, [], value)).toBe(expected))
 
   it("reads past references, inside texts and in place of values", () => {
     const text = lines("{", '  "key": "{env:KEY}",', '  "timeout": {env:TIMEOUT}, // {file:x}', '  "model": "a"', "}")

@@ -1,6 +1,6 @@
 // Changes values of a configuration text and leaves the rest as its author wrote it: comments, layout, and the
 // references that stand for secrets.
-import { applyEdits, createScanner, type Edit, type Node, parseTree } from "jsonc-parser"
+import { applyEdits, createScanner, type Edit, type Node, parse, parseTree } from "jsonc-parser"
 import { isPlainObject } from "../util/merge.ts"
 
 type Keys = ReadonlyArray<string>
@@ -11,9 +11,15 @@ export const patchJsonc = (text: string, patch: unknown, path: Keys = []): strin
     ? Object.entries(patch).reduce((result, [key, value]) => patchJsonc(result, value, [...path, key]), text)
     : setValue(text, path, patch)
 
-/** Sets the value at a path of keys, creating the objects on the way; `undefined` removes the key. */
-export const setValue = (text: string, path: Keys, value: unknown): string =>
-  applyEdits(text, edits({ text, outline: outline(text) }, path, value))
+/**
+ * Sets the value at a path of keys, creating the objects on the way; `undefined` removes the key. In a list only the
+ * items that differ are touched.
+ */
+export const setValue = (text: string, path: Keys, value: unknown): string => {
+  const edited = applyEdits(text, edits({ text, outline: outline(text) }, path, value))
+  // A list changes by one item at a time, until there is nothing left to change.
+  return Array.isArray(value) && edited !== text ? setValue(edited, path, value) : edited
+}
 
 /** A reference may stand where a value belongs. While the text is read, a number of the same length takes its place. */
 const outline = (text: string) => text.replace(/\{(?:env|file):[^}]+\}/g, (reference) => "1".repeat(reference.length))
@@ -32,11 +38,38 @@ const edits = (source: Source, path: Keys, value: unknown): Array<Edit> => {
     }
     // Of keys that are there twice, the last one counts.
     const property: Node | undefined = node.children!.findLast((child) => child.children![0]!.value === key)
-    if (!property) return value === undefined ? [] : insertion(source, node, key, inner)
+    if (!property) return value === undefined ? [] : insertion(source, node, node.children!.at(-1), inner, key)
     if (value === undefined && index === path.length - 1) return removal(source, node.children!, property)
     node = property.children![1]
   }
-  return [replacement(source, node, value)]
+  return node?.type === "array" && Array.isArray(value)
+    ? itemEdits(source, node, value)
+    : [replacement(source, node, value)]
+}
+
+/** The next step from the list in the text to the wanted one. */
+const itemEdits = (source: Source, list: Node, wanted: ReadonlyArray<unknown>): Array<Edit> => {
+  const items = list.children!
+  const before = items.map((item) => JSON.stringify([written(source, item)]))
+  const after = wanted.map((item) => JSON.stringify([item]))
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let kept = 0
+  while (kept < shorter - start && before.at(-1 - kept) === after.at(-1 - kept)) kept++
+
+  const [old, ...others] = before.slice(start, before.length - kept)
+  const [next, ...later] = after.slice(start, after.length - kept)
+  if (old === next) return []
+  if (old !== undefined && (next === undefined || others.includes(next))) return removal(source, items, items[start]!)
+  if (old === undefined || later.includes(old)) return insertion(source, list, items[start - 1], wanted[start])
+  return [replacement(source, items[start], wanted[start])]
+}
+
+/** As the configuration's readers see it: a reference in place of a value is a text. */
+const written = ({ text, outline }: Source, { offset, length }: Node): unknown => {
+  const item = text.slice(offset, offset + length)
+  return item.startsWith("{") && !outline.startsWith("{", offset) ? item : parse(item)
 }
 
 const nest = (path: Keys, value: unknown) => path.reduceRight((inner, key) => ({ [key]: inner }), value)
@@ -46,24 +79,39 @@ const replacement = ({ text }: Source, node: Node | undefined, value: unknown): 
   return { offset, length, content: print(text, value, indentation(text, offset)) }
 }
 
-const insertion = ({ text, outline }: Source, object: Node, key: string, value: unknown): Array<Edit> => {
-  const property = (indent: string) => `${JSON.stringify(key)}: ${print(text, value, indent)}`
+/** Puts a property, or without a key an item, behind the previous one or first. */
+const insertion = (
+  { text, outline }: Source,
+  parent: Node,
+  previous: Node | undefined,
+  value: unknown,
+  key?: string,
+): Array<Edit> => {
+  const name = key === undefined ? "" : `${JSON.stringify(key)}: `
   const newline = lineEnd(text)
-  const last = object.children!.at(-1)
-  if (!last) {
-    const end = object.offset + object.length - 1
+  const [first] = parent.children!
+  if (!first) {
+    const end = endOf(parent) - 1
     const offset = text.slice(0, end).trimEnd().length
-    const indent = indentation(text, object.offset)
-    const content = `${newline}${indent}  ${property(`${indent}  `)}${newline}${indent}`
+    const indent = indentation(text, parent.offset)
+    const content = `${newline}${indent}  ${name}${print(text, value, `${indent}  `)}${newline}${indent}`
     return [{ offset, length: end - offset, content }]
   }
-  const offset = endOf(last)
-  if (!beginsLine(text, last.offset)) {
-    return [{ offset, length: 0, content: `, ${JSON.stringify(key)}: ${JSON.stringify(value)}` }]
+  const neighbour = previous ?? first
+  const indent = indentation(text, neighbour.offset)
+  const isOnOwnLine = beginsLine(text, neighbour.offset)
+  const content = isOnOwnLine
+    ? `${newline}${indent}${name}${print(text, value, indent)}`
+    : `${name}${JSON.stringify(value)}`
+  if (!previous) {
+    // Above the comments of the item that was first.
+    return isOnOwnLine
+      ? [{ offset: restOfLine(outline, parent.offset + 1).end, length: 0, content: `${content},` }]
+      : [{ offset: first.offset, length: 0, content: `${content}, ` }]
   }
-  const indent = indentation(text, last.offset)
+  const offset = endOf(previous)
+  if (!isOnOwnLine) return [{ offset, length: 0, content: `, ${content}` }]
   const { comma, end } = restOfLine(outline, offset)
-  const content = `${newline}${indent}${property(indent)}`
   return comma === undefined
     ? [
         { offset, length: 0, content: "," },
@@ -72,17 +120,22 @@ const insertion = ({ text, outline }: Source, object: Node, key: string, value: 
     : [{ offset: end, length: 0, content: `${content},` }]
 }
 
-/** Takes the comment beside the property with it, and one comma: the one after it or, without that, the one before. */
-const removal = ({ text, outline }: Source, siblings: ReadonlyArray<Node>, property: Node): Array<Edit> => {
-  const index = siblings.indexOf(property)
+/** Takes the comment beside the node with it, and one comma: the one after it or, without that, the one before. */
+const removal = ({ text, outline }: Source, siblings: ReadonlyArray<Node>, node: Node): Array<Edit> => {
+  const index = siblings.indexOf(node)
   const [previous, next] = [siblings[index - 1], siblings[index + 1]]
-  const { end } = restOfLine(outline, endOf(property))
+  const { end } = restOfLine(outline, endOf(node))
   const newline = /^[ \t]*\r?\n/.exec(text.slice(end))?.[0]
+  const ownComma = commaAfter(outline, node)
+  const isBeforeNext =
+    next !== undefined && ownComma !== undefined && !text.slice(node.offset, next.offset).includes("\n")
   const [from, to] =
-    beginsLine(text, property.offset) && newline !== undefined
-      ? [lineStart(text, property.offset), end + newline.length]
-      : [property.offset, next?.offset ?? endOf(property)]
-  const comma = commaAfter(outline, property) ?? (previous && commaAfter(outline, previous))
+    beginsLine(text, node.offset) && newline !== undefined
+      ? [lineStart(text, node.offset), end + newline.length]
+      : isBeforeNext
+        ? [node.offset, ownComma + 1 + /^[ \t]*/.exec(text.slice(ownComma + 1))![0].length]
+        : [text.slice(0, node.offset).replace(/[ \t]+$/, "").length, end]
+  const comma = ownComma ?? (previous && commaAfter(outline, previous))
   const isOutside = comma !== undefined && (comma < from || comma >= to)
   return [range(from, to), ...(isOutside ? [range(comma, comma + 1)] : [])]
 }

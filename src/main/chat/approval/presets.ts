@@ -2,7 +2,7 @@
 // way back from a project's rules to its mode.
 import type { ApprovalMode, SettableApprovalMode } from "../../../bridge/records/chat.ts"
 import type { PermissionRule } from "../client/sessions.ts"
-import { type Loose, recordOf } from "../model/loose.ts"
+import { type Loose, oneOf, recordOf } from "../model/loose.ts"
 
 type Action = PermissionRule["action"]
 type Permissions = Readonly<Record<string, Action | Readonly<Record<string, Action>>>>
@@ -14,8 +14,8 @@ const permissionNames = [
   "plan_enter", "plan_exit",
 ]
 
-/** These are conversations with the user already. They take no part in telling a mode. */
-const ignored = new Set(["question", "plan_enter", "plan_exit"])
+/** These are conversations with the user already. They take no part in telling or comparing modes. */
+export const ignored: ReadonlySet<string> = new Set(["question", "plan_enter", "plan_exit"])
 
 const allowEverything: Permissions = Object.fromEntries(
   permissionNames.filter((name) => !ignored.has(name)).map((name) => [name, "allow"]),
@@ -36,14 +36,20 @@ const shortForms: Readonly<Record<"approve" | "full", Permissions>> = {
   full: { "*": "allow", task: "allow", todowrite: "allow" },
 }
 
-export const approvalModeSessionPermissions = (mode: SettableApprovalMode): PermissionRule[] =>
-  Object.entries(approvalModePermissions[mode]).flatMap(([permission, value]) =>
-    Object.entries(typeof value === "string" ? { "*": value } : value).map(([pattern, action]) => ({
-      permission,
-      pattern,
-      action,
-    })),
+/** A configuration's rules as sessions carry them. What is no action gives no rule. */
+const permissionRules = (config: Loose): PermissionRule[] =>
+  Object.entries(config).flatMap(([permission, value]) =>
+    Object.entries(recordOf(value) ?? { "*": value }).flatMap(([pattern, given]) => {
+      const action = oneOf(given, ["allow", "ask", "deny"])
+      return action ? [{ permission, pattern, action }] : []
+    }),
   )
+
+export const approvalModeSessionPermissions = (mode: SettableApprovalMode) =>
+  permissionRules(approvalModePermissions[mode])
+
+/** With the rules by which the agent server goes where a configuration says nothing. */
+export const completeRules = (config: Loose = {}) => [shortForms.approve, config].flatMap(permissionRules)
 
 const keysOf = (config: Loose) => Object.keys(config).filter((key) => !ignored.has(key))
 

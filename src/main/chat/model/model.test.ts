@@ -58,6 +58,7 @@ describe("a transcript", () => {
       text("p3", " a"),
       text("p4", "b\n"),
       { id: "p5", type: "step-start" },
+      { id: "p6", type: "file", mime: "text/plain", url: "data:text/plain;base64,YQ==", filename: "a.log" },
     ]
     expect(
       map({ info: { id: "m", role: "user", finish: "stop" }, parts }, { info: { id: "x", role: "system" } }),
@@ -67,7 +68,8 @@ describe("a transcript", () => {
         blocks: [
           text("p2", "дальше", { synthetic: true, compactionContinuation: true }),
           ...parts.slice(2, 4),
-          { id: "p1:document:1", type: "document", filename: '"план".PDF' },
+          parts[5],
+          { id: "p1:document:1", type: "document", filename: '"план".PDF', path },
         ],
       },
     ])
@@ -135,10 +137,17 @@ describe("a frame", () => {
       message({ summary: true, parentID: "r", error: {} }),
       { ...role, summary: true, parentID: "r", failed: true },
     ],
+    // One failure comes as both.
+    ["message.updated", message({ error: { data: { message: "Баланс", statusCode: 402 } } }), role],
     [
-      "message.updated",
-      message({ error: { data: { message: "Баланс", statusCode: 402 } } }),
+      "session.error",
+      { sessionID, error: { data: { message: "Баланс", statusCode: 402 } } },
       { type: "error", sessionID, message: "Баланс", status: 402, kind: "billing" },
+    ],
+    [
+      "session.error",
+      { sessionID, error: { name: "MessageAbortedError", data: { message: "Aborted" } } },
+      { type: "error", sessionID, message: "Aborted", kind: "stop" },
     ],
     ["session.error", { error: { error: 404 } }, { type: "error", message: "404" }],
     ["message.part.delta", { sessionID, field: "metadata", delta: "a" }, undefined],

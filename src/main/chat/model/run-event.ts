@@ -25,7 +25,7 @@ export const runStatusOf = (status: unknown) => oneOf(fieldsOf(status).type, ["b
 function errorEvent(workspace: WorkspaceTarget, sessionID: string | undefined, error: unknown): ProjectRunEvent {
   const fields = fieldsOf(error)
   const status = numberOf(fields.status) ?? numberOf(fields.statusCode) ?? numberOf(fieldsOf(fields.data).statusCode)
-  const kind = status === 402 ? "billing" : undefined
+  const kind = fields.name === "MessageAbortedError" ? "stop" : status === 402 ? "billing" : undefined
   return present({ type: "error", workspace, sessionID, message: formatApiError(error), status, kind })
 }
 
@@ -37,7 +37,7 @@ function messageEvent(workspace: WorkspaceTarget, properties: Loose): ProjectRun
   const [summary, parentID] = [flagOf(isSummary(info)), textOf(info.parentID)]
   // A failed compaction shows on its own block, not as an error of the chat.
   if (summary && parentID && isFailedMessage(info)) return { ...head, summary, parentID, failed: true }
-  if (role === "assistant" && info.error) return errorEvent(workspace, sessionID, info.error)
+  // Any other failure is told by "session.error"; the message only repeats it.
   return present({ ...head, agent: textOf(info.agent), summary, parentID, completed: flagOf(isCompletedMessage(info)) })
 }
 

@@ -3,7 +3,7 @@
 import type { ChatBlock } from "../../../bridge/records/chat.ts"
 import type { ProjectRunEvent, RunEventOf } from "../../../bridge/records/run-event.ts"
 import type { ServerHandle } from "../../server/handle.ts"
-import { getApprovalMode } from "../approval/approval-mode.ts"
+import { getTopSessionID } from "../client/sessions.ts"
 import type { InteractionKind } from "../model/interactions.ts"
 import { oneOf } from "../model/loose.ts"
 import { RecentKeys } from "./recent-keys.ts"
@@ -57,7 +57,7 @@ export class Delivery {
         return this.#runs.settle(server, event.sessionID, () => send(event))
       case "question-asked":
         if (this.#resolved.has(interactionKey("question", event.request.id))) return
-        this.#announce("question", event)
+        this.#announce(server, "question", event)
         break
       case "question-resolved":
         this.#resolve("question", event.requestID)
@@ -86,25 +86,31 @@ export class Delivery {
   }
 
   #deliverError(server: ServerHandle, event: RunEventOf<"error">) {
-    const { send, signOut } = this.#subscription
-    send(event)
-    if (event.status === 401) {
-      signOut(server).catch(() => console.error("Не удалось сбросить авторизацию после ошибки доступа"))
-    }
+    if (event.status === 401) void this.#deliverUnauthorized(event)
+    else this.#subscription.send(event)
     if (event.sessionID) this.#runs.settleFailed(server, event.sessionID)
+  }
+
+  /** The end of the sign-in speaks for itself. Any other 401 is a provider's or a server's own, and is shown. */
+  async #deliverUnauthorized(event: RunEventOf<"error">) {
+    const { send, signOutIfRefused } = this.#subscription
+    const isSignedOut = await signOutIfRefused().catch(() => {
+      console.error("Не удалось сбросить авторизацию после ошибки доступа")
+    })
+    if (!isSignedOut) send(event)
   }
 
   async #deliverPermission(server: ServerHandle, event: RunEventOf<"permission-asked">) {
     if (await this.#approveInFullMode(server, event.request.id)) return
     if (this.#subscription.signal.aborted || this.#resolved.take(interactionKey("permission", event.request.id))) return
-    this.#announce("permission", event)
+    this.#announce(server, "permission", event)
     this.#subscription.send(event)
   }
 
   /** After any failure the user is asked. */
   async #approveInFullMode(server: ServerHandle, requestID: string): Promise<boolean> {
-    const { directory, autoApprovePermission } = this.#subscription
-    const mode = await getApprovalMode(server, this.#subscription).catch(() => {
+    const { directory, approvalModes, autoApprovePermission } = this.#subscription
+    const mode = await approvalModes.get(server, this.#subscription).catch(() => {
       console.error("Не удалось прочитать режим разрешений")
     })
     if (mode !== "full") return false
@@ -117,12 +123,17 @@ export class Delivery {
     }
   }
 
-  #announce(kind: InteractionKind, event: RunEventOf<"question-asked" | "permission-asked">) {
-    const { page, notifications } = this.#subscription
+  #announce(server: ServerHandle, kind: InteractionKind, event: RunEventOf<"question-asked" | "permission-asked">) {
+    const { page, notifications, workspace } = this.#subscription
     const key = interactionKey(kind, event.request.id)
     if (this.#announced.has(key)) return
     this.#announced.add(key)
-    notifications.notifyActionRequired(page, event, event.request.id, kind)
+    const topChat = getTopSessionID(server, event.sessionID).then(
+      (sessionID) => ({ workspace, sessionID }),
+      // Most requests come from the chat itself.
+      () => event,
+    )
+    notifications.notifyActionRequired(page, event, { requestID: event.request.id, kind, topChat })
   }
 
   #resolve(kind: InteractionKind, requestID: string) {

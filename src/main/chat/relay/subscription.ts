@@ -1,14 +1,13 @@
 // One page's interest in one project's events, as all steps of the relay see it.
 import type { RunEvent } from "../../../bridge/records/run-event.ts"
-import type { ResolvedWorkspace } from "../../../bridge/records/workspace.ts"
 import type { WriteDiagnostic } from "../../diagnostics/record.ts"
 import type { ServerHandle } from "../../server/handle.ts"
 import type { ShellPage } from "../../shell/contract.ts"
-import type { ProjectFolder } from "../approval/approval-mode.ts"
+import type { ApprovalModes, ProjectFolder } from "../approval/approval-mode.ts"
 import type { AutoApprovePermission } from "../approval/auto-approval.ts"
 import type { ChatNotifications } from "./notifications.ts"
 
-export interface SubscriptionRequest extends ResolvedWorkspace, ProjectFolder {
+export interface SubscriptionRequest extends ProjectFolder {
   readonly page: ShellPage
   /** Asked anew for every connection, so it may start a server. */
   resolveServer(): Promise<ServerHandle>
@@ -16,10 +15,11 @@ export interface SubscriptionRequest extends ResolvedWorkspace, ProjectFolder {
 
 export interface RelayNeeds {
   readonly notifications: ChatNotifications
+  readonly approvalModes: Pick<ApprovalModes, "get">
   readonly autoApprovePermission: AutoApprovePermission
   readonly writeDiagnostic: WriteDiagnostic
-  /** The account service has refused the token that this server was started with. */
-  signOut(server: ServerHandle): Promise<void>
+  /** After a 401 of a server. Answers whether the account service has refused the sign-in too, which ends it. */
+  signOutIfRefused(): Promise<boolean>
 }
 
 export interface Subscription extends SubscriptionRequest, RelayNeeds {

@@ -1,6 +1,6 @@
 // The channels about what the agent may do and what it asks: approval modes, questions and permission requests, and
 // the agents and skills that a project offers.
-import { getApprovalMode, setApprovalMode } from "../../chat/approval/approval-mode.ts"
+import type { ApprovalModes } from "../../chat/approval/approval-mode.ts"
 import type { AutoApprovePermission } from "../../chat/approval/auto-approval.ts"
 import { listAgents, listSkills } from "../../chat/client/agents.ts"
 import {
@@ -31,15 +31,17 @@ interface Needs {
   readonly workspaces: Workspaces
   readonly servers: Servers
   readonly relay: Pick<Relay, "expectEventStreamClose">
+  readonly approvalModes: Pick<ApprovalModes, "get" | "set">
   readonly autoApprovePermission: AutoApprovePermission
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function agentHandlers({ workspaces, servers, relay, autoApprovePermission, writeDiagnostic }: Needs) {
+export function agentHandlers(needs: Needs) {
+  const { workspaces, servers, relay, approvalModes, autoApprovePermission, writeDiagnostic } = needs
   const { openProject } = servers
 
   const approvalModeOf = async ({ server, workspace, directory }: ServedProject) =>
-    getApprovalMode(server, { directory, files: await servers.fileSteps(workspace) })
+    approvalModes.get(server, { workspace, directory, files: await servers.fileSteps(workspace) })
 
   /** A request that was asked while no stream was open has not been refused by the relay. */
   function showable<Request>(
@@ -68,7 +70,8 @@ export function agentHandlers({ workspaces, servers, relay, autoApprovePermissio
       const { workspace, directory } = await workspaces.resolve(request.workspace)
       relay.expectEventStreamClose(workspace)
       const server = await servers.ensureServer(context, workspace)
-      return setApprovalMode(server, { directory, files: await servers.fileSteps(workspace) }, request.mode)
+      const files = await servers.fileSteps(workspace)
+      return approvalModes.set(server, { workspace, directory, files }, request.mode)
     },
 
     "agent:questions": async (context, value) => {

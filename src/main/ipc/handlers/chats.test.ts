@@ -4,6 +4,7 @@ import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, it } from "vitest"
 import type { ChatOverview } from "../../../bridge/records/chat.ts"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
+import type { ScriptedRequest } from "../../chat/testing/scripted-server.ts"
 import { localFileSteps } from "../../config-files/file-steps.ts"
 import { startChatHost } from "../../testing/chat.ts"
 
@@ -44,12 +45,8 @@ describe("a prompt", () => {
       stagedDocuments: [{ name: "план.pdf", path }],
     }
     expect(await page.request("agent:send", request)).toEqual({ sessionID: "ses_1" })
-    writeFileSync(join(workspace.directory, "zodezidez.json"), '{ "permission": { "bash": "deny", }, }')
-    await page.request("agent:send", { ...prompt, workspace })
-
-    const [preset, custom] = server.asked("POST /session").map(({ body }) => body)
-    expect(preset).toEqual({ title: "я".repeat(80), permission: expect.objectContaining({ length: 22 }) })
-    expect(custom).toEqual({ title: "Привет" })
+    const [{ body }] = server.asked("POST /session") as [ScriptedRequest]
+    expect(body).toEqual({ title: "я".repeat(80), permission: expect.objectContaining({ length: 22 }) })
     expect(all("assistant-start")[0]).toEqual({
       type: "assistant-start",
       workspace,
@@ -69,15 +66,14 @@ describe("a prompt", () => {
   })
 
   it.each([
-    ["signs out", { data: { message: "Нет" } }, "token", ""],
-    ["keeps a newer sign-in", { data: { message: "Нет" } }, "newer", "newer"],
-    ["without a body, the server's own, signs nobody out", undefined, "token", "token"],
-  ])("answered by 401 %s", async (_, body, before, after) => {
-    const { page, chat, server, state } = await startChatHost()
-    server.routes[PROMPT] = { status: 401, body }
-    state.token = before
-    await expect(page.request("agent:send", { ...prompt, ...chat })).rejects.toThrow(body ? "Нет" : /JSON/)
-    expect(state.token).toBe(after)
+    ["signs out when the account service refuses the token too", true, ""],
+    ["signs nobody out otherwise", false, "token"],
+  ])("answered by 401 %s", async (_, isRefused, token) => {
+    const { page, chat, server, state, account } = await startChatHost()
+    server.routes[PROMPT] = { status: 401, body: { data: { message: "Нет" } } }
+    account.isRefused = isRefused
+    await expect(page.request("agent:send", { ...prompt, ...chat })).rejects.toThrow("Нет")
+    expect(state.token).toBe(token)
   })
 })
 
@@ -106,6 +102,61 @@ describe("lists", () => {
       messages: [{ id: "msg_1", blocks: [{ status: "completed" }] }],
       nextCursor: "after 51 before x",
     })
+  })
+})
+
+describe("a project's rules", () => {
+  async function project(permission: object) {
+    const host = await startChatHost()
+    const { page, server, workspace } = host
+    server.routes["POST /session"] = { body: { id: "ses_1" } }
+    server.routes[PROMPT] = { status: 204 }
+    server.routes[SESSIONS] = { body: [] }
+    const write = (text: string) => writeFileSync(join(workspace.directory, "zodezidez.json"), text)
+    write(JSON.stringify({ permission }))
+    return {
+      ...{ page, workspace, write },
+      mode: () => page.request("agent:approval-mode", workspace),
+      /** The rules of a new chat about commands. */
+      async bashRules() {
+        await page.request("agent:send", { ...prompt, workspace })
+        const { permission } = server.asked("POST /session").at(-1)!.body as { permission?: { permission: string }[] }
+        return permission?.filter((rule) => rule.permission === "bash")
+      },
+    }
+  }
+
+  it("count at once when they get stricter, and only by the user's choice when they get looser", async () => {
+    const { page, workspace, write, mode, bashRules } = await project({
+      "*": "allow",
+      task: "allow",
+      todowrite: "allow",
+    })
+    expect(await mode()).toBe("full")
+    write('{ "permission": { "*": "ask" } }')
+    expect(await mode()).toBe("ask")
+    for (const text of ['{ "permission": { "*": "ask", "bash": { "git *": "allow" } } }', "{}"]) {
+      write(text)
+      expect([await mode(), await bashRules()]).toMatchObject(["ask", [{ pattern: "*", action: "ask" }]])
+    }
+    await page.request("agent:set-approval-mode", { workspace, mode: "full" })
+    expect(await mode()).toBe("full")
+  })
+
+  it("of the user's own are the server's to know, until the files change", async () => {
+    const { write, mode, bashRules } = await project({ bash: "ask" })
+    expect([await mode(), await bashRules()]).toEqual(["custom", undefined])
+    write('{ "permission": { "bash": "allow" } }')
+    expect(await bashRules()).toMatchObject([{ action: "ask" }])
+    write('{ "permission": { "bash": "deny" } }')
+    expect(await bashRules()).toMatchObject([{ action: "deny" }])
+  })
+
+  it("are read before the agent goes on in a chat, or it could write them first", async () => {
+    const { page, workspace, write, mode } = await project({ "*": "ask" })
+    await page.request("agent:send", { ...prompt, workspace, sessionID: "ses_1" })
+    write("{}")
+    expect(await mode()).toBe("ask")
   })
 })
 

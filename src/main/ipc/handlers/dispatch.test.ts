@@ -2,6 +2,7 @@
 import { repository } from "@zodezidez/core/testing/git-repository"
 import { expect, test } from "vitest"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
+import { createApprovalModes } from "../../chat/approval/approval-mode.ts"
 import { localGit } from "../../git/local-git.ts"
 import { localFiles } from "../../project-files/local-files.ts"
 import { createTerminals } from "../../terminals/terminals.ts"
@@ -27,7 +28,7 @@ const needs = {
   shell,
   sshWorkspaces,
   workspaces: createWorkspaces({ sshWorkspaces, writeDiagnostic }),
-  worktrees: createWorktrees({ terminals: createTerminals(), writeDiagnostic }),
+  worktrees: createWorktrees({ terminals: createTerminals(), approvalModes: createApprovalModes(), writeDiagnostic }),
   servers: { openProject: () => Promise.reject(new Error("No server is to be started")) },
 }
 registerIpc(shell, [fileHandlers(needs), gitHandlers(needs), worktreeHandlers(needs), browserHandlers(needs)])

@@ -1,7 +1,7 @@
 // The channels that start, stop and watch the agent's work. A run's progress reaches the page through the project's
 // event subscription, not through these answers.
-import type { ResolvedWorkspace, SessionRef } from "../../../bridge/records/workspace.ts"
-import { createChat } from "../../chat/approval/approval-mode.ts"
+import type { SessionRef } from "../../../bridge/records/workspace.ts"
+import type { ApprovalModes, ProjectFolder } from "../../chat/approval/approval-mode.ts"
 import { abortSession, promptSession, resumeSession } from "../../chat/client/runs.ts"
 import { getSessionRunStatus, listSessionRunStatuses } from "../../chat/client/sessions.ts"
 import type { ChatNotifications } from "../../chat/relay/notifications.ts"
@@ -9,7 +9,6 @@ import type { Relay } from "../../chat/relay/relay.ts"
 import { send } from "../../chat/relay/subscription.ts"
 import { diagnosticWorkspace, type WriteDiagnostic } from "../../diagnostics/record.ts"
 import { existingProjectDirectory } from "../../project-files/project-directory.ts"
-import type { ServerHandle } from "../../server/handle.ts"
 import { isUnauthorized } from "../../util/http-error.ts"
 import type { Handlers, RequestContext } from "../handler.ts"
 import { promptRequest } from "../requests/agent.ts"
@@ -22,24 +21,28 @@ interface Needs {
   readonly workspaces: Workspaces
   readonly servers: Servers
   readonly relay: Relay
+  readonly approvalModes: Pick<ApprovalModes, "createChat" | "remember">
   readonly notifications: ChatNotifications
   readonly writeDiagnostic: WriteDiagnostic
 }
 
-export function runHandlers({ workspaces, servers, relay, notifications, writeDiagnostic }: Needs) {
-  async function workingProject(value: unknown): Promise<ResolvedWorkspace> {
-    const project = await workspaces.resolve(value)
+export function runHandlers(needs: Needs) {
+  const { workspaces, servers, relay, approvalModes, notifications, writeDiagnostic } = needs
+
+  async function workingProject(value: unknown): Promise<ProjectFolder> {
+    const resolved = await workspaces.resolve(value)
+    const project = { ...resolved, files: await servers.fileSteps(resolved.workspace) }
     if (project.workspace.kind === "ssh") return project
     const directory = await existingProjectDirectory(project.directory)
     if (!directory) refuse("Папка этого чата больше не существует. Выберите существующую папку или удалите чат.")
     return { ...project, directory }
   }
 
-  async function signingOutAfter401<Answer>(server: ServerHandle, work: () => Promise<Answer>) {
+  async function signingOutAfter401<Answer>(work: () => Promise<Answer>) {
     try {
       return await work()
     } catch (error) {
-      if (isUnauthorized(error)) await servers.signOut(server)
+      if (isUnauthorized(error)) await servers.signOutIfRefused()
       throw error
     }
   }
@@ -59,13 +62,13 @@ export function runHandlers({ workspaces, servers, relay, notifications, writeDi
   return {
     "agent:send": async (context, value) => {
       const request = promptRequest(value)
-      const { workspace, directory } = await workingProject(request.workspace)
+      const project = await workingProject(request.workspace)
+      const { workspace, directory } = project
       if (!request.modelID || !request.providerID) refuse("Выберите модель")
       const server = await servers.ensureServer(context, workspace)
-      return signingOutAfter401(server, async () => {
-        const sessionID =
-          request.sessionID ||
-          (await createChat(server, { directory, files: await servers.fileSteps(workspace) }, request.title))
+      return signingOutAfter401(async () => {
+        await approvalModes.remember(server, project)
+        const sessionID = request.sessionID || (await approvalModes.createChat(server, project, request.title))
         const post = () => promptSession(server, { sessionID, directory }, request)
         await startRun(context, { workspace, sessionID }, request.clientRunID, post)
         return { sessionID }
@@ -73,10 +76,13 @@ export function runHandlers({ workspaces, servers, relay, notifications, writeDi
     },
     "agent:resume": async (context, value) => {
       const chat = sessionRequest(value)
-      const { directory } = await workingProject(chat.workspace)
+      const project = await workingProject(chat.workspace)
       const server = await servers.serverForSession(context, chat)
-      const post = () => resumeSession(server, { sessionID: chat.sessionID, directory })
-      await signingOutAfter401(server, () => startRun(context, chat, "", post))
+      const post = () => resumeSession(server, { sessionID: chat.sessionID, directory: project.directory })
+      await signingOutAfter401(async () => {
+        await approvalModes.remember(server, project)
+        await startRun(context, chat, "", post)
+      })
     },
     "agent:abort": async (context, value) => {
       const chat = sessionRequest(value)

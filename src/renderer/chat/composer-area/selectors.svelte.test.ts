@@ -86,6 +86,10 @@ test("another project shows neither the old mode nor a late answer, and a click 
   await approval.click()
   await expect.element(approval).toHaveTextContent("Полный доступ")
   await expect.element(menu("Режим подтверждений")).toBeVisible()
+
+  desktop.script({ getApprovalMode: () => "ask" })
+  window.dispatchEvent(new Event("focus"))
+  await expect.element(approval).toHaveTextContent("Спрашивать")
 })
 
 function repository(detached?: true) {

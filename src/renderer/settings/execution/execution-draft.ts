@@ -21,7 +21,7 @@ export const draftOf = ({ compaction, toolOutput, imageAttachment, ...stored }: 
 /** An empty field travels as null, for the host to refuse by name. As a number it would be 0, which some accept. */
 const typedNumber = (text: string) => (text.trim() === "" ? null : Number(text)) as number
 
-export const settingsOf = (draft: ExecutionDraft): ExecutionSettings => ({
+const settingsOf = (draft: ExecutionDraft) => ({
   shell: draft.shell.trim(),
   snapshot: draft.snapshot,
   subagentDepth: typedNumber(draft.subagentDepth),
@@ -34,3 +34,19 @@ export const settingsOf = (draft: ExecutionDraft): ExecutionSettings => ({
     maxBase64Bytes: typedNumber(draft.maxBase64Bytes),
   },
 })
+
+/** The settings that differ from what the form was shown. The file may have been edited by hand since. */
+export function changedSettings(draft: ExecutionDraft, shown: ExecutionDraft): ExecutionSettings {
+  return difference(settingsOf(draft), settingsOf(shown))
+}
+
+function difference(settings: object, others: object): object {
+  const known = new Map(Object.entries(others))
+  return Object.fromEntries(
+    Object.entries(settings).flatMap(([key, value]) => {
+      if (typeof value !== "object" || !value) return value === known.get(key) ? [] : [[key, value]]
+      const inner = difference(value, known.get(key))
+      return Object.keys(inner).length > 0 ? [[key, inner]] : []
+    }),
+  )
+}

@@ -20,7 +20,7 @@ export const executionGroups: { title: string; fields: ExecutionField[] }[] = [
         key: "shell",
         id: "execution-shell",
         label: "Оболочка",
-        hint: "Необязательный путь к shell для terminal и bash. Пустое поле использует системную оболочку.",
+        hint: "Необязательный путь к shell, в котором агент выполняет команды. Пустое поле использует системную оболочку.",
         placeholder: String.raw`Например, C:\\Program Files\\PowerShell\\7\\pwsh.exe`,
       },
     ],

@@ -3,10 +3,11 @@ import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
-import { draftOf, type ExecutionDraft, settingsOf } from "./execution-draft.ts"
+import { changedSettings, draftOf, type ExecutionDraft } from "./execution-draft.ts"
 
 export class ExecutionForm {
   draft = $state(draftOf({}))
+  #shown = draftOf({})
   dirty = $state(false)
   readonly loading = new SectionRequest()
   readonly saving = new SectionRequest()
@@ -21,7 +22,10 @@ export class ExecutionForm {
     this.loading.run(
       () => desktopApi.getExecutionSettings(this.#target),
       "Не удалось загрузить настройки выполнения",
-      (settings) => (this.draft = draftOf(settings)),
+      (settings) => {
+        this.#shown = draftOf(settings)
+        this.draft = { ...this.#shown }
+      },
     )
 
   set<Key extends keyof ExecutionDraft>(key: Key, value: ExecutionDraft[Key]) {
@@ -31,11 +35,13 @@ export class ExecutionForm {
 
   async save() {
     if (this.saving.running) return
-    const request = { ...this.#target, settings: settingsOf(this.draft) }
+    const draft = $state.snapshot(this.draft)
+    const request = { ...this.#target, settings: changedSettings(draft, this.#shown) }
     await this.saving.run(
       () => desktopApi.saveExecutionSettings(request),
       "Не удалось сохранить настройки выполнения",
       () => {
+        this.#shown = draft
         this.dirty = false
         toasts.success("Настройки выполнения сохранены")
       },

@@ -56,13 +56,13 @@ export class SettingsNavigation {
 
   selectSection = (section: SectionValue) => {
     if (section === this.section) return this.#options.scrollToTop()
-    this.#guard(() => {
+    this.guard(() => {
       this.section = section
       this.#options.scrollToTop()
     })
   }
 
-  requestClose = () => this.#guard(() => this.#options.close())
+  requestClose = () => this.guard(() => this.#options.close())
 
   confirmDiscard = () => {
     const move = this.pending
@@ -75,7 +75,7 @@ export class SettingsNavigation {
     this.pending = undefined
   }
 
-  #guard(run: () => void, loadsAnotherProject = false) {
+  guard(run: () => void, loadsAnotherProject = false) {
     if (this.#dirty) this.pending = { run, loadsAnotherProject }
     else run()
   }
@@ -83,7 +83,7 @@ export class SettingsNavigation {
   #adoptSelected() {
     const selected = this.#selected()
     if (keyOf(selected) === keyOf(this.project)) return
-    this.#guard(() => (this.project = selected), selected.workspace !== undefined)
+    this.guard(() => (this.project = selected), selected.workspace !== undefined)
   }
 
   #selected(): SettingsProject {

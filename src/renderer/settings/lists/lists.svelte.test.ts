@@ -35,6 +35,25 @@ describe("modes", () => {
     await expect.element(field("Название")).toHaveValue(" Новое имя ")
   })
 
+  it.each([
+    ["План", { id: "plan-2", name: "План" }],
+    ["Review", { id: "review-2", name: "Review" }],
+    // Under this name the chat would find the server's own agent.
+    ["summary", { id: "summary-2" }],
+    ["tester", { id: "tester-2" }],
+  ])("named %j take the place of no other agent", async (name, mode) => {
+    const desktop = scriptDesktop({
+      veveVizirAzarUrova: () => [],
+      listAgents: () => [{ id: "tester" }],
+      vudoVozarEdorErir: () => {},
+    })
+    await render(ModesSection, { workspace })
+    await button("Добавить").click()
+    await field("Название").fill(name)
+    await button("Сохранить режим").click()
+    await expect.poll(() => desktop.calls("vudoVozarEdorErir")[0]?.[0].mode).toStrictEqual(mode)
+  })
+
   it("of the library tell whether they are current, and an update reloads the chat's agents", async () => {
     const [current, outdated] = builtInModes.map(({ id, description, prompt }) => ({ id, description, prompt }))
     const desktop = scriptDesktop({

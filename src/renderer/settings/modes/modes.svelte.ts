@@ -1,7 +1,12 @@
 // The modes of all projects as the settings show and change them. After every change the chat reloads its agents.
 import type { ModeEntry, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
-import { type BuiltInMode, isBuiltInMode, modeTitle } from "../../chat/composer/modes/built-in-modes.ts"
+import {
+  type BuiltInMode,
+  isBuiltInMode,
+  modeTitle,
+  reservedModeIDs,
+} from "../../chat/composer/modes/built-in-modes.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
@@ -27,7 +32,6 @@ interface Change {
 
 export class Modes {
   all = $state.raw<ModeEntry[]>([])
-  mainIDs = $state.raw<string[]>([])
   /** Stays true when a later load fails. */
   loaded = $state(false)
   /** Lasts until the lists show the change. */
@@ -38,6 +42,8 @@ export class Modes {
   draft = $state({ name: "", description: "", prompt: "" })
   awaitingDeletion = $state.raw<ModeEntry>()
 
+  #agentIDs = $state.raw<string[]>([])
+  readonly mainIDs = $derived(this.#agentIDs.filter((id) => mainModeDescriptions.has(id)))
   readonly own = $derived(this.all.filter(({ id }) => !isBuiltInMode(id)))
   readonly dirty = $derived(this.formOpen && Object.values(this.draft).some((text) => text.trim() !== ""))
 
@@ -87,14 +93,17 @@ export class Modes {
     this.formSave.error = ""
     const name = this.draft.name.trim()
     if (!name) return void toasts.error("Укажите название режима")
-    const takenIDs = this.all.map(({ id }) => id)
+    const takenIDs = [...reservedModeIDs, ...this.#agentIDs, ...this.all.map(({ id }) => id)]
     const id = this.edited?.id ?? slugifyModeName(name, takenIDs)
     if (!id) return void toasts.error("Название должно содержать буквы или цифры")
 
     const description = this.draft.description.trim()
     const prompt = this.draft.prompt.trim()
-    const { description: _description, prompt: _prompt, ...kept } = this.edited ?? { id }
-    const mode = { ...kept, name, ...(description && { description }), ...(prompt && { prompt }) }
+    const { name: oldName, description: _description, prompt: _prompt, ...kept } = this.edited ?? { id }
+    // The chat calls an agent by its name, or by its id where it has none. Two that answer to one could not be told apart.
+    const isFree = name === oldName || !takenIDs.includes(name)
+    const texts = { ...(isFree && { name }), ...(description && { description }), ...(prompt && { prompt }) }
+    const mode = { ...kept, ...texts }
     await this.#change({
       request: this.formSave,
       send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode }),
@@ -153,8 +162,8 @@ export class Modes {
     await this.#agents.run(
       () => desktopApi.listAgents(target.workspace),
       LOAD_FAILED,
-      (agents) => (this.mainIDs = agents.map(({ id }) => id).filter((id) => mainModeDescriptions.has(id))),
+      (agents) => (this.#agentIDs = agents.map(({ id }) => id)),
     )
-    if (this.#agents.error) this.mainIDs = []
+    if (this.#agents.error) this.#agentIDs = []
   }
 }

@@ -1,5 +1,6 @@
 // The SKILL.md of one of the user's skills while it is edited. A save names the revision that was read, so that it never
 // replaces a change made elsewhere; the typed text survives every refusal.
+import type { CustomSkillEntry } from "../../../bridge/records/skills.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { settingsErrorText } from "../requests/error-text.ts"
@@ -11,15 +12,19 @@ export class SkillFile {
   markdown = $state("")
   error = $state("")
   readonly canSave = $derived(!this.saving && this.markdown.trim() !== "")
+  #stored = $state("")
+  readonly dirty = $derived(this.open && this.markdown !== this.#stored)
 
   #revision = ""
+  readonly name: string
+  readonly path: string
   readonly #workspace: WorkspaceTarget
-  readonly #name: string
   readonly #saved: () => void
 
-  constructor(workspace: WorkspaceTarget, name: string, saved: () => void) {
+  constructor(workspace: WorkspaceTarget, { name, path }: CustomSkillEntry, saved: () => void) {
     this.#workspace = workspace
-    this.#name = name
+    this.name = name
+    this.path = path
     this.#saved = saved
   }
 
@@ -32,9 +37,9 @@ export class SkillFile {
     this.reading = true
     this.error = ""
     try {
-      const result = await desktopApi.readCustomSkill(this.#name)
+      const result = await desktopApi.readCustomSkill(this.name)
       if (result.status === "ready") {
-        this.markdown = result.markdown
+        this.markdown = this.#stored = result.markdown
         this.#revision = result.revision
         this.open = true
       } else this.error = result.message
@@ -47,16 +52,18 @@ export class SkillFile {
 
   save = async () => {
     if (!this.canSave) return
-    const request = { workspace: this.#workspace, name: this.#name, markdown: this.markdown, revision: this.#revision }
+    const request = { workspace: this.#workspace, name: this.name, markdown: this.markdown, revision: this.#revision }
     this.saving = true
     this.error = ""
     try {
       const result = await desktopApi.saveCustomSkill(request)
       if (result.status === "ready") {
         this.#revision = result.revision
+        this.#stored = request.markdown
         this.#saved()
       } else if (result.status === "activation_failed") {
         this.error = `Файл сохранён, но ${result.message}`
+        this.#stored = request.markdown
         await this.#takeRevisionOf(request.markdown)
       } else this.error = result.message
     } catch (failure) {
@@ -69,7 +76,7 @@ export class SkillFile {
   /** The file was written, but the answer named no revision: without it the next save would conflict with this one. */
   async #takeRevisionOf(saved: string) {
     // A failed read keeps the old revision, which can only make the next save too careful.
-    const result = await desktopApi.readCustomSkill(this.#name).catch(() => undefined)
+    const result = await desktopApi.readCustomSkill(this.name).catch(() => undefined)
     if (result?.status === "ready" && result.markdown === saved) this.#revision = result.revision
   }
 }

@@ -1,17 +1,22 @@
-// The two lists of the skills section: what the project's agent is offered, and the user's own skills. Both follow the
-// host's notices. Create it while the section starts.
+// The skills section: what the project's agent is offered, the user's own skills, and the draft of a new one. The lists
+// follow the host's notices. Create it while the section starts.
 import { onDestroy } from "svelte"
 import type { SkillInfo } from "../../../bridge/records/chat.ts"
 import type { CustomSkillEntry } from "../../../bridge/records/skills.ts"
 import { sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
+import { SkillFile } from "./skill-file.svelte.ts"
 
 const LOAD_FAILED = "Не удалось загрузить навыки"
 
+const emptyDraft = () => ({ name: "", description: "", instructions: "" })
+
 export class Skills {
   offered = $state.raw<SkillInfo[]>([])
-  custom = $state.raw<CustomSkillEntry[]>([])
+  custom = $state.raw<SkillFile[]>([])
+  formOpen = $state(true)
+  draft = $state(emptyDraft())
   search = $state("")
   /** The name of the skill whose instructions are open. */
   expanded = $state<string>()
@@ -24,7 +29,12 @@ export class Skills {
     return this.offered.filter(({ name, description }) => !own.has(name) && (matches(name) || matches(description)))
   })
 
+  readonly dirty = $derived(
+    this.custom.some((file) => file.dirty) || Object.values(this.draft).some((text) => text.trim() !== ""),
+  )
+
   readonly loading = new SectionRequest({ quiet: true })
+  readonly creating = new SectionRequest({ quiet: true })
   readonly #customLoading = new SectionRequest({ quiet: true })
   readonly #workspace: WorkspaceTarget
 
@@ -43,6 +53,25 @@ export class Skills {
   /** Has the agent server look for skills again. */
   refresh = () => void this.#load(desktopApi.refreshSkills)
 
+  closeForm = () => {
+    this.formOpen = false
+    this.draft = emptyDraft()
+    this.creating.error = ""
+  }
+
+  create = () =>
+    this.creating.run(
+      () => desktopApi.createSkill({ workspace: this.#workspace, scope: "global", ...this.draft }),
+      "Не удалось создать навык",
+      (result) => {
+        if (result.status === "ready") {
+          this.closeForm()
+          this.refresh()
+        } else if (result.status === "unavailable") this.creating.error = result.message
+        else this.creating.error = `Навык создан: ${result.path}. ${result.message}`
+      },
+    )
+
   async #load(list: (workspace: WorkspaceTarget) => Promise<SkillInfo[]>) {
     void this.loading.run(
       () => list(this.#workspace),
@@ -52,8 +81,17 @@ export class Skills {
     await this.#customLoading.run(
       () => desktopApi.listCustomSkills(),
       LOAD_FAILED,
-      (skills) => (this.custom = skills),
+      (skills) => this.#listCustom(skills),
     )
-    if (this.#customLoading.error) this.custom = []
+    if (this.#customLoading.error) this.#listCustom([])
+  }
+
+  /** Editors outlive a reload, and one with unsaved text also its skill. */
+  #listCustom(skills: CustomSkillEntry[]) {
+    const editors = skills.map(
+      (skill) =>
+        this.custom.find(({ name }) => name === skill.name) ?? new SkillFile(this.#workspace, skill, this.refresh),
+    )
+    this.custom = [...editors, ...this.custom.filter((file) => file.dirty && !editors.includes(file))]
   }
 }

@@ -52,6 +52,12 @@ const serverAgents = [
   { id: "plan", title: "План", icon: FileText },
 ]
 
+/** The library's modes and the agents that every server has. A new mode with such an id would take one's place. */
+export const reservedModeIDs: readonly string[] = [
+  ...builtInModes.map(({ id }) => id),
+  ...["build", "plan", "general", "explore", "compaction", "title", "summary"],
+]
+
 const findBuiltIn = (id: string) => builtInModes.find((mode) => mode.id === id)
 const findKnown = (id: string) => findBuiltIn(id) ?? serverAgents.find((agent) => agent.id === id)
 

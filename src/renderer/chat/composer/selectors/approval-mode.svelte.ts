@@ -27,6 +27,14 @@ export class ApprovalModeState {
     if (isCurrent()) this.activity = undefined
   }
 
+  /** The file that holds the mode may have changed. Until the answer comes, and after a failure, the known one stays. */
+  async refresh(workspace: WorkspaceTarget | undefined) {
+    if (!workspace || !this.mode || this.activity) return
+    const isCurrent = this.#latest.watch()
+    const mode = await desktopApi.getApprovalMode(workspace).catch(() => undefined)
+    if (mode && isCurrent()) this.mode = mode
+  }
+
   async apply(workspace: WorkspaceTarget, mode: SettableApprovalMode) {
     const previous = this.mode
     if (this.activity || mode === previous) return

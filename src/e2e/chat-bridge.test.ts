@@ -92,7 +92,7 @@ describe("a prompt", () => {
     const chat = await send({ workspace, modelID: "no-such-model" })
     expect((await ended(chat)).map(({ role }) => role)).toEqual(["user"])
     const words = (await events.ofChat(chat.sessionID)).map(wordFor)
-    expect(words).toContain("error")
+    expect(words.filter((word) => word === "error")).toHaveLength(1)
     // The history is read again and again only after this event.
     expect(words).not.toContain("session-settlement-failed")
   })

@@ -44,7 +44,8 @@ export type ProjectRunEvent = { workspace: WorkspaceTarget } & (
       completed?: true
       failed?: true
     }
-  | { type: "error"; sessionID?: string; message: string; status?: number; kind?: "billing" }
+  /** "stop": the user has ended the run, so nothing has failed. */
+  | { type: "error"; sessionID?: string; message: string; status?: number; kind?: "billing" | "stop" }
   | {
       type: "assistant-delta"
       sessionID: string

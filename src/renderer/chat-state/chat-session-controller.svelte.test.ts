@@ -13,6 +13,8 @@ const turns = (count: number) =>
     assistantMessage(`a${n}`, `Ответ ${n}`),
   ]).flat()
 
+const steps = (count: number) => Array.from({ length: count }, (_, n) => assistantMessage(`s${n}`, `Шаг ${n}`))
+
 describe("opening", () => {
   test("the last chat asked for wins, and the draft comes along", async () => {
     const { desktop, chat, open, texts } = await openChatSession(turns(1), {
@@ -112,6 +114,8 @@ describe("reverting and editing", () => {
 
   test("sub-agents are reverted deepest first, and one that fails is named after the chat's own revert", async () => {
     const { desktop, chat, errors } = await openChatSession(delegated("child"), family())
+    // Its prompt lies behind the newest page.
+    desktop.host.histories.grandchild?.push(...steps(60))
     desktop.script({
       revertChatMessage: ({ sessionID, messageID }) =>
         sessionID === "grandchild" ? failWith("Сбой")() : { revertMessageID: messageID, warning: "Остался a.env" },
@@ -122,12 +126,29 @@ describe("reverting and editing", () => {
     expect(errors).toEqual([expect.stringContaining("одной дочерней сессии"), "Остался a.env"])
   })
 
-  test("reverted messages stay hidden after a reconnect", async () => {
-    const { desktop, chat, texts } = await openChatSession(turns(2))
-    await chat.revertLastTurn("u1")
+  test("a reverted turn of several pages stays hidden, and older messages still come", async () => {
+    const long = steps(120)
+    const { desktop, chat, agent, open } = await openChatSession([...turns(60), userMessage("u", "Долго")])
+    const settle = () =>
+      agent.push({ type: "session-settled", messages: long.slice(-50), nextCursor: long.at(-50)!.id })
+    const expectEnd = () => expect(chat.messages).toEqual(turns(60).slice(-chat.messages.length))
+    desktop.host.histories.a?.push(...long)
+    settle()
+    await chat.revertLastTurn("u")
+    expectEnd()
+    await chat.loadOlderMessages()
+    expectEnd()
+    settle()
+    expectEnd()
     desktop.push({ type: "event-stream-connected", workspace })
     await answered()
-    expect(texts()).toEqual(["Вопрос 0", "Ответ 0"])
+    expectEnd()
+
+    await open("b")
+    await chat.open({ sessionID: "a", directory: workspace.directory, revertMessageID: "u" })
+    expectEnd()
+    while (chat.hasOlderMessages) await chat.loadOlderMessages()
+    expect(chat.messages).toEqual(turns(60))
   })
 
   test.each(["checkpoint", "messages"] as const)(

@@ -4,6 +4,7 @@ import { ChatControls } from "./chat-controls.ts"
 import type { ChatSessionOptions } from "./open-chat.svelte.ts"
 import type { OpenChatRequest } from "./session/chat-opener.svelte.ts"
 import { type ChatParts, createChatParts } from "./session/chat-parts.ts"
+import { keepShown } from "./shown-chats.ts"
 
 export class ChatSessionController extends ChatControls {
   readonly #parts: ChatParts
@@ -19,7 +20,12 @@ export class ChatSessionController extends ChatControls {
   start() {
     if (this.#parts.chat.destroyed) return
     this.#stopListening?.()
-    this.#stopListening = runEventFanout(this.#parts.router.handle)
+    const leave = keepShown(this.#parts.chat)
+    const stop = runEventFanout(this.#parts.router.handle)
+    this.#stopListening = () => {
+      stop()
+      leave()
+    }
   }
 
   /** `workspace()` of the options must already answer the chat's project. Fails when the history cannot be loaded. */

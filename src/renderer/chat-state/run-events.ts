@@ -15,6 +15,10 @@ export const isMessageEvent = (event: RunEvent): event is MessageRunEvent =>
 export const isInteractionEvent = (event: RunEvent): event is InteractionEvent =>
   interactionTypes.some((type) => type === event.type)
 
+/** The account's service may give no reason of its own. */
+export const failureText = ({ message, kind }: RunEventOf<"error">) =>
+  message || (kind === "billing" ? "Для продолжения работы пополните баланс." : "")
+
 export const isBusy = (status: string | undefined): status is "busy" | "retry" =>
   status === "busy" || status === "retry"
 

@@ -138,7 +138,7 @@ function runMethods(host: HostRecords, agent: (sessionID: string) => ScriptedAge
       host.permissions = host.permissions.filter(
         (request) => ![request.sessionID, host.parents[request.sessionID]].includes(sessionID),
       )
-      setTimeout(() => agent(sessionID).finish({ message: "Aborted" }))
+      setTimeout(() => agent(sessionID).finish({ message: "Aborted", kind: "stop" }))
       return true
     },
     getRunStatus: ({ sessionID }) => host.statuses[sessionID] ?? "idle",

@@ -93,11 +93,12 @@ export class ScriptedAgent {
   }
 
   /** Settles the run; with `failure` as a failed answer. */
-  finish(failure?: { message: string; kind?: "billing" }) {
+  finish(failure?: { message: string; kind?: "billing" | "stop" }) {
     const step = this.#step ?? this.nextStep()
     this.#endStep()
     if (failure) {
       step.failed = true
+      step.completed = undefined
       this.push({ type: "error", ...failure })
     }
     delete this.#host.statuses[this.chat.sessionID]

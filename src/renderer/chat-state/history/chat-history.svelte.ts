@@ -7,11 +7,12 @@ import type { HistoryMergeOptions } from "../chat-presentation.ts"
 import { truncateAtRevert } from "../messages/turn.ts"
 import type { OpenChat } from "../open-chat.svelte.ts"
 import type { PresentedMessage } from "../presented-message.ts"
+import { readBack } from "./read-back.ts"
 
 type Messages = PresentedMessage[]
 type PendingIDs = Pick<HistoryMergeOptions, "pendingAssistantMessageID" | "pendingUserMessageID">
 
-/** The newest page with the overlay's checkpoint from before it was requested. */
+/** The newest messages with the overlay's checkpoint from before they were requested. */
 export interface NewestPage extends MessagePage {
   since: number
 }
@@ -37,9 +38,18 @@ export class ChatHistory {
     this.#decorate = decorate
   }
 
+  /** One page, or as many as a reverted turn hides and one more. */
   async fetchNewest(): Promise<NewestPage> {
-    const since = this.#chat.presentation.checkpoint()
-    return { ...(await desktopApi.listMessages(this.#chat.ref)), since }
+    const { ref, revertedMessageID, presentation } = this.#chat
+    const since = presentation.checkpoint()
+    const showsSome = (messages: Messages) => messages.findIndex(({ id }) => id === revertedMessageID) > 0
+    return { ...(await readBack(ref, (messages) => !revertedMessageID || showsSome(messages))), since }
+  }
+
+  /** Whether the page ends before it comes back to the revert point, so that nothing of it is shown. */
+  isHidden({ messages, nextCursor }: MessagePage) {
+    const { revertedMessageID } = this.#chat
+    return revertedMessageID !== "" && nextCursor !== undefined && !messages.some(({ id }) => id === revertedMessageID)
   }
 
   /** The page replaces the list, and paging starts from it. `live`: a run goes on. `tail` stays at the end. */
@@ -60,6 +70,17 @@ export class ChatHistory {
 
   reconcileNewest(page: NewestPage, pending: PendingIDs) {
     this.#reconcile(page, { ...mergeSince(page.since, true), ...pending })
+  }
+
+  /** The cursor may stand among the messages that a revert has just hidden. */
+  async leaveHidden() {
+    if (!this.olderCursor) return
+    this.restartPaging()
+    const isCurrent = this.#paging.watch()
+    const page = await this.fetchNewest().catch(this.#chat.onError)
+    if (!page || !isCurrent()) return
+    this.#chat.presentation.prependPage(this.#chat.ref, this.#decorate(this.#cut(page.messages)))
+    this.restartPaging(page.nextCursor)
   }
 
   restartPaging(cursor?: string) {

@@ -27,7 +27,7 @@ export class MessageHistoryOps {
 
   /** True when the chat now ends before that message. */
   async revertLastTurn(messageID: string) {
-    const { chat, contextUsage, interactions } = this.#parts
+    const { chat, contextUsage, history, interactions } = this.#parts
     const { ref, messages } = chat
     const message = messages.find(({ id }) => id === messageID)
     if (!this.#canStart() || !this.#canReachServer() || !message || message.source) return false
@@ -40,6 +40,8 @@ export class MessageHistoryOps {
       chat.presentation.clear(ref)
       chat.revertedMessageID = revertMessageID
       chat.messages = truncateAtRevert(messages, revertMessageID)
+      await history.leaveHidden()
+      if (!stillOpen()) return false
       contextUsage.clear()
       interactions.reset()
       this.#historyChanged()

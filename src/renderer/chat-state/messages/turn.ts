@@ -7,6 +7,10 @@ type Messages = readonly PresentedMessage[]
 export const isUser = (message: PresentedMessage) => message.role === "user"
 export const isAssistant = (message: PresentedMessage) => message.role === "assistant"
 
+/** The model has said all it had to say. A step that ends with a tool call was to be followed by another. */
+export const isFinalAnswer = (message: PresentedMessage) =>
+  isAssistant(message) && message.completed === true && !message.failed && message.blocks.at(-1)?.type !== "tool"
+
 /** The server's copy of `local`: by id, else one that is still blank or says the same. Without `local`, the last. */
 export function findTurnUserMessage(messages: Messages, local?: PresentedMessage) {
   const prompts = messages.filter(isUser)

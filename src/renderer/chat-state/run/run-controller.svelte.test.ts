@@ -12,6 +12,8 @@ import {
   workspace,
 } from "../../testing/desktop.ts"
 
+type Session = Awaited<ReturnType<typeof openChatSession>>
+
 afterEach(() => vi.useRealTimers())
 
 const turn = () => [userMessage("u1", "Вопрос"), assistantMessage("a1", "Ответ")]
@@ -136,6 +138,54 @@ describe("a run ends", () => {
     expect([chat.running, chat.messages.some(({ pending }) => pending), texts().at(-1)]).toEqual([false, false, "Два"])
     agent.finish()
     expect(texts()).toEqual(["Начни", "Раз", "Два и три"])
+  })
+
+  test("without a history: the queue waits until the history shows a finished answer", async () => {
+    const { agent, submit, sent } = await openChatSession()
+    await submit("Начни")
+    await submit("Дальше")
+    agent.say("Готово")
+    agent.push({ type: "session-settlement-failed" })
+    await answered()
+    expect(sent()).toEqual(["Начни"])
+    agent.finish()
+    await answered()
+    expect(sent()).toEqual(["Начни", "Дальше"])
+  })
+
+  test.each([
+    { by: "a stop", resumable: true, end: ({ agent }: Session) => agent.finish({ message: "Aborted", kind: "stop" }) },
+    { by: "a failure", resumable: true, end: ({ agent }: Session) => agent.finish({ message: "Сбой" }) },
+    {
+      by: "the death of its server",
+      resumable: true,
+      end({ desktop }: Session) {
+        desktop.host.statuses = {}
+        desktop.push({ type: "event-stream-connected", workspace })
+      },
+    },
+    {
+      by: "a refused call",
+      resumable: false,
+      end({ agent }: Session) {
+        agent.part(toolBlock("t", "bash", { status: "error" }))
+        agent.finish()
+      },
+    },
+  ])("by $by in a later step: the queue waits for the user", async ({ resumable, end }) => {
+    const session = await openChatSession(turn())
+    const { chat, agent, submit, sent, open } = session
+    await submit("Начни")
+    await submit("Дальше")
+    agent.say("Раз")
+    agent.nextStep()
+    agent.say("Два")
+    end(session)
+    await answered()
+    expect([chat.running, chat.canResumeTask, sent()]).toEqual([false, resumable, ["Начни"]])
+    await open("b")
+    await open("a")
+    expect([chat.canResumeTask, sent()]).toEqual([resumable, ["Начни"]])
   })
 
   test("at once on an error that names no session, and stays ended on a late busy after an answer", async () => {

@@ -3,7 +3,7 @@
 import { desktopApi } from "../../state/desktop-api.ts"
 import { isAbortError } from "../../state/errors.ts"
 import { hasBillingNotice } from "../messages/content.ts"
-import { isAssistant } from "../messages/turn.ts"
+import { isFinalAnswer } from "../messages/turn.ts"
 import { copyPrompt, isEmptyPrompt, type PromptContent } from "./prompt.ts"
 import { type QueuedPrompt, toQueuedPrompt } from "./prompt-queue.svelte.ts"
 import { RunEnding } from "./run-ending.ts"
@@ -180,9 +180,9 @@ export class RunController {
     else if (steer) queue.moveFirst(steer.prompt.id)
   }
 
-  /** After a failed answer the queue waits. A billing notice is no answer. */
+  /** After a turn that was cut short the queue waits for the user. A billing notice is no answer. */
   #answeredWell() {
     const last = this.#parts.chat.messages.findLast((message) => !hasBillingNotice(message))
-    return last !== undefined && isAssistant(last) && !last.failed && !last.pending
+    return last !== undefined && isFinalAnswer(last)
   }
 }

@@ -1,7 +1,7 @@
 // The ways in which a run of the open chat ends: with its settled history, without one, or with the server instance.
 import type { MessagePage } from "../../../bridge/records/chat.ts"
 import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
-import { isAssistant } from "../messages/turn.ts"
+import { isAssistant, isFinalAnswer } from "../messages/turn.ts"
 import type { RunParts } from "./run-parts.ts"
 
 export class RunEnding {
@@ -15,11 +15,14 @@ export class RunEnding {
   }
 
   async applySettledSession(page: MessagePage) {
-    const { chat, run, reducer } = this.#parts
+    const { chat, run, reducer, history } = this.#parts
     if (!run.running) {
-      if (!chat.messagesLoaded && !run.settledWithoutHistory) return
+      const wasAwaited = run.settledWithoutHistory
+      if ((!chat.messagesLoaded && !wasAwaited) || history.isHidden(page)) return
+      run.settledWithoutHistory = false
       this.#reconcile(page)
       run.markCompletedTurn(chat.messages)
+      if (wasAwaited) this.#sendNext()
       return
     }
     reducer.flushPendingPartRenders()
@@ -62,9 +65,8 @@ export class RunEnding {
     this.#reconcile(page)
 
     const answer = page.messages.findLast(isAssistant)
-    const completed = page.messages.findLast((message) => isAssistant(message) && message.completed)
-    if (completed) run.completeTurn(completed)
-    if (answer?.completed && !answer.failed) playCelebrationSound()
+    if (answer) run.endTurn(answer)
+    if (answer && isFinalAnswer(answer)) playCelebrationSound()
     void browser.openCompletedRequest(browserCalls.latest(answer), chat.workspace)
     this.#end()
   }

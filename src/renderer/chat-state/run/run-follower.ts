@@ -1,10 +1,9 @@
 // Follows what the host reports of the open chat's run while it goes on: its start, statuses, errors and requests.
 import type { RunEventOf } from "../../../bridge/records/run-event.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
-import { isAbortError } from "../../state/errors.ts"
 import { shellInfo } from "../../state/shell-info.svelte.ts"
 import { hasBillingNotice } from "../messages/content.ts"
-import { isBusy, isInteractionEvent, isOwnRunEvent, type RuntimeEvent } from "../run-events.ts"
+import { failureText, isBusy, isInteractionEvent, isOwnRunEvent, type RuntimeEvent } from "../run-events.ts"
 import type { RunEnding } from "./run-ending.ts"
 import type { RunParts } from "./run-parts.ts"
 
@@ -65,16 +64,19 @@ export class RunFollower {
     const { chat, run } = this.#parts
     if (!isBusy(status)) return
     run.settledWithoutHistory = false
+    // Before it goes to work, the agent removes what was reverted.
+    chat.revertedMessageID = ""
     chat.presentation.begin(chat.ref)
     if (!run.isCurrentCompletedTurn) run.markBusy(status)
   }
 
-  #handleError({ sessionID, message, kind }: RunEventOf<"error">) {
-    const { chat, run } = this.#parts
+  #handleError(event: RunEventOf<"error">) {
+    const { chat } = this.#parts
+    const { sessionID, kind } = event
     if (sessionID) this.#onChatError()
-    if (run.stopExpected && isAbortError(message)) return
-    if (kind === "billing") this.#showBillingNotice(message || "Для продолжения работы пополните баланс.")
-    else chat.onError(new Error(message))
+    if (kind === "stop") return
+    if (kind === "billing") this.#showBillingNotice(failureText(event))
+    else chat.onError(new Error(event.message))
     // The host settles only a session that it can name.
     if (!sessionID) this.#ending.settleSessionWithoutHistory()
   }

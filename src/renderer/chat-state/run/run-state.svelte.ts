@@ -1,6 +1,6 @@
 // Whether the open chat's agent is working, as far as this view knows, and which messages belong to that run.
 import { Latest } from "../../state/latest.ts"
-import { isAssistant, isUser } from "../messages/turn.ts"
+import { isFinalAnswer, isUser } from "../messages/turn.ts"
 import type { OpenChat } from "../open-chat.svelte.ts"
 import type { PresentedMessage } from "../presented-message.ts"
 
@@ -25,7 +25,7 @@ export class RunState {
   /** Outdated by the end of a run as well: a status asked before it must not revive the run. */
   readonly statusAnswers = new Latest()
   readonly #chat: OpenChat
-  #completedTurn = $state.raw<{ assistantMessageID: string; failed: boolean }>()
+  #endedTurn = $state.raw<{ assistantMessageID: string; answered: boolean }>()
 
   constructor(chat: OpenChat) {
     this.#chat = chat
@@ -33,13 +33,13 @@ export class RunState {
 
   /** The session whose message events are late ones, or empty. */
   get completedSessionID() {
-    return this.settledWithoutHistory || this.#completedTurn ? this.#chat.sessionID : ""
+    return this.settledWithoutHistory || this.#endedTurn ? this.#chat.sessionID : ""
   }
 
   /** The chat ends with an answer that this view saw succeed. A late "busy" then starts nothing. */
   get isCurrentCompletedTurn() {
-    const turn = this.#completedTurn
-    if (!turn || turn.failed) return false
+    const turn = this.#endedTurn
+    if (!turn?.answered) return false
     const last = this.#chat.messages.findLast((message) => message.id === turn.assistantMessageID || isUser(message))
     return last?.id === turn.assistantMessageID
   }
@@ -59,19 +59,20 @@ export class RunState {
   }
 
   reopenTurn() {
-    this.#completedTurn = undefined
+    this.#endedTurn = undefined
     this.settledWithoutHistory = false
   }
 
-  completeTurn(answer: PresentedMessage) {
-    this.#completedTurn = { assistantMessageID: answer.id, failed: answer.failed === true }
+  /** `last`: the last step of the turn, which may have been cut short. */
+  endTurn(last: PresentedMessage) {
+    this.#endedTurn = { assistantMessageID: last.id, answered: isFinalAnswer(last) }
   }
 
   /** From a history: the turn is complete when the last prompt has a successful answer. */
   markCompletedTurn(messages: readonly PresentedMessage[]) {
     const last = messages.at(-1)
-    if (last && isAssistant(last) && last.completed && !last.failed) this.completeTurn(last)
-    else this.#completedTurn = undefined
+    if (last && isFinalAnswer(last)) this.endTurn(last)
+    else this.#endedTurn = undefined
   }
 
   markBusy(status: "busy" | "retry") {

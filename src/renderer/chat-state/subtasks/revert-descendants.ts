@@ -2,6 +2,7 @@
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import type { IsCurrent } from "../../state/latest.ts"
+import { readBack } from "../history/read-back.ts"
 import { isUser, subtaskSessionsFrom } from "../messages/turn.ts"
 import type { PresentedMessage } from "../presented-message.ts"
 
@@ -27,7 +28,7 @@ export async function revertDescendants(
   }
 
   async function revertLastTurn(child: SessionRef) {
-    const page = await desktopApi.listMessages(child)
+    const page = await readBack(child, (messages) => messages.some(isUser))
     const prompt = page.messages.findLast(isUser)
     if (!prompt || !stillOpen()) return
     await revertChildren(child, subtaskSessionsFrom(page.messages, prompt.id))

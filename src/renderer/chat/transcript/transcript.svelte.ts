@@ -26,7 +26,8 @@ export class Transcript {
 
   readonly rows = $derived(
     appendPendingInteractionRows(this.#merged, this.#props.sessionID ?? "", this.#questions, this.#permissions).filter(
-      isRenderableRow,
+      // An answer that was stopped before its first word has the revert button to show.
+      (row, index, { length }) => isRenderableRow(row) || (index === length - 1 && this.revertTarget !== undefined),
     ),
   )
 

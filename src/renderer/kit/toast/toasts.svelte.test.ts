@@ -22,12 +22,14 @@ test("the newest four stay, errors longer than the rest, and a blank one is none
   expect(messages()).toEqual([])
 })
 
-test("a message that is still shown stays longer instead of coming twice", () => {
+test("a message that is still shown comes anew instead of twice", () => {
   const toasts = new ToastStore()
   toasts.error("1")
+  const first = toasts.items[0]?.id
   vi.advanceTimersByTime(7000)
   toasts.error("1")
   toasts.info("1")
+  expect(toasts.items[0]?.id).not.toBe(first)
   expect(toasts.items.map(({ kind }) => kind)).toEqual(["error", "info"])
   vi.advanceTimersByTime(7000)
   expect(toasts.items.map(({ kind }) => kind)).toEqual(["error"])

@@ -17,7 +17,6 @@ export class ToastStore {
   // Changes start from this plain twin, so that an effect which raises a toast does not come to depend on the list.
   #latest: readonly Toast[] = []
   #leftOut = ""
-  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
 
   get items(): readonly Toast[] {
     return this.#items
@@ -29,7 +28,6 @@ export class ToastStore {
   info = (message: string): void => this.#add("info", message)
 
   dismiss = (id: string): void => {
-    this.#timers.delete(id)
     this.#replace(this.#latest.filter((toast) => toast.id !== id))
   }
 
@@ -42,19 +40,17 @@ export class ToastStore {
     }
   }
 
-  /** Several requests may fail for one reason: a notice that is still there only stays longer. */
+  /**
+   * Several requests may fail for one reason, which is then said once. The new notice takes the place of the old one, so
+   * that the user sees it come: it may be about another attempt.
+   */
   #add(kind: ToastKind, text: string): void {
     const message = text.trim()
     if (!message || message === this.#leftOut) return
-    const shown = this.#latest.find((toast) => toast.kind === kind && toast.message === message)
-    const id = shown?.id ?? crypto.randomUUID()
-    if (!shown) this.#replace([...this.#latest, { id, kind, message }].slice(-MAX_TOASTS))
-    clearTimeout(this.#timers.get(id))
-    const lifetime = kind === "error" ? ERROR_LIFETIME_MS : LIFETIME_MS
-    this.#timers.set(
-      id,
-      setTimeout(() => this.dismiss(id), lifetime),
-    )
+    const id = crypto.randomUUID()
+    const others = this.#latest.filter((toast) => toast.kind !== kind || toast.message !== message)
+    this.#replace([...others, { id, kind, message }].slice(-MAX_TOASTS))
+    setTimeout(() => this.dismiss(id), kind === "error" ? ERROR_LIFETIME_MS : LIFETIME_MS)
   }
 
   #replace(items: readonly Toast[]): void {

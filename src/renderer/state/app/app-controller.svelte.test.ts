@@ -142,6 +142,23 @@ test("a background chat runs until it settles, and only a good answer is celebra
   expect([app.runningChatIDs, play.mock.calls.length]).toEqual([[], 1])
 })
 
+test("each failure in a chat that is not shown names that chat; a stop and a sub-agent's failure are none", async () => {
+  const desktop = shop()
+  desktop.host.chats.push(chatInfo("other", { directory: "/blog" }))
+  const app = await startApp(desktop, { open: "a" })
+  for (const id of ["a", "b", "other"]) {
+    desktop.agent(id).start()
+    desktop.agent(id).finish({ message: "Сбой" })
+  }
+  expect(shownToasts()).toEqual(["Сбой", "Чат «Чат b»: Сбой", "Чат «Чат other»: Сбой"])
+
+  desktop.agent("b").push({ type: "error", message: "Aborted", kind: "stop" })
+  desktop.agent("child").push({ type: "error", message: "Сбой" })
+  await app.openChat(desktop.agent("b").chat)
+  desktop.agent("b").push({ type: "error", message: "Другой сбой" })
+  expect(shownToasts()).toEqual(["Сбой", "Чат «Чат b»: Сбой", "Чат «Чат other»: Сбой", "Другой сбой"])
+})
+
 test("an unlisted busy chat counts as running unless it is a sub-agent's, also when the lookup fails at first", async () => {
   const desktop = shop()
   const app = await startApp(desktop)

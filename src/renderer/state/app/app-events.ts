@@ -1,8 +1,9 @@
 // What run events mean to the app as a whole. The open chat's own handler has seen each event before this one.
 import type { ChatMessage } from "../../../bridge/records/chat.ts"
 import type { RunEvent, RunEventOf } from "../../../bridge/records/run-event.ts"
-import { isAssistant } from "../../chat-state/messages/turn.ts"
-import { isMessageEvent } from "../../chat-state/run-events.ts"
+import { isAssistant, isFinalAnswer } from "../../chat-state/messages/turn.ts"
+import { failureText, isMessageEvent } from "../../chat-state/run-events.ts"
+import { isShown } from "../../chat-state/shown-chats.ts"
 import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
 import type { AppParts } from "./app-parts.ts"
 
@@ -26,13 +27,22 @@ export function handleAppEvent(app: AppParts, event: RunEvent) {
       return
     case "error":
       if (event.kind === "billing") app.options.onProfileRefreshRequested?.()
-      return
+      return reportBackgroundFailure(app, event)
     case "session-status":
       return app.running.applyStatus(event)
     case "session-settled":
     case "session-settlement-failed":
       return settle(app, event)
   }
+}
+
+/** A sub-agent's failure is not told: the agent that called it deals with that. */
+function reportBackgroundFailure({ overview, running, report }: AppParts, event: RunEventOf<"error">) {
+  const { workspace, sessionID, kind } = event
+  if (!sessionID || kind === "stop") return
+  const chat = { workspace, sessionID }
+  const title = overview.findChat(chat)?.title ?? (running.get(chat) && "Новый чат")
+  if (title && !isShown(chat)) report(new Error(`Чат «${title}»: ${failureText(event)}`))
 }
 
 function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-settlement-failed">) {
@@ -47,6 +57,6 @@ function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-se
 /** A compaction alone is nothing to celebrate. */
 function endsWithFinishedTurn(messages: ChatMessage[]) {
   const answer = messages.findLast(isAssistant)
-  if (!answer?.completed || answer.failed) return false
+  if (!answer || !isFinalAnswer(answer)) return false
   return answer.blocks.length === 0 || answer.blocks.some(({ type }) => type !== "compaction")
 }

@@ -7,12 +7,18 @@ import * as Agent from "../../agent/agent.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Provider from "../../provider/provider.ts"
 import * as Session from "../session.ts"
+import { reasonOf } from "./attempt.ts"
 
 /** The names to choose from, behind the message that a name is not known. */
 export const notFound = (kind: "Agent" | "Command", name: string, names: ReadonlyArray<string>) => {
   const hint = names.length > 0 ? ` Available ${kind.toLowerCase()}s: ${names.join(", ")}` : ""
   return new NamedError.Unknown({ message: `${kind} not found: "${name}".${hint}` })
 }
+
+const told = new WeakSet<Error>()
+
+/** Whether clients have heard of the failure already, so that nobody else has to tell them. */
+export const isTold = (failure: unknown) => failure instanceof Error && told.has(failure)
 
 /** All failures are defects. */
 export const make = Effect.gen(function* () {
@@ -25,8 +31,10 @@ export const make = Effect.gen(function* () {
     events.publish(V1.Event.Error, { sessionID, error: new NamedError.Unknown({ message }).toObject() })
 
   /** Tells clients what went wrong, and ends the work with it. */
-  const refuse = (sessionID: SessionID, error: InstanceType<typeof NamedError.Unknown>) =>
-    Effect.andThen(announce(sessionID, error.data.message), Effect.die(error))
+  const refuse = (sessionID: SessionID, error: Error) => {
+    told.add(error)
+    return Effect.andThen(announce(sessionID, reasonOf(error)), Effect.die(error))
+  }
 
   const getAgent = Effect.fnUntraced(function* (sessionID: SessionID, name: string) {
     const agent = yield* agents.get(name)
@@ -55,9 +63,7 @@ export const make = Effect.gen(function* () {
       { providerID, modelID }: Provider.ModelRef,
       sessionID: SessionID,
     ) {
-      return yield* providers
-        .getModel(providerID, modelID)
-        .pipe(Effect.catch((error) => Effect.andThen(announce(sessionID, error.message), Effect.die(error))))
+      return yield* providers.getModel(providerID, modelID).pipe(Effect.catch((error) => refuse(sessionID, error)))
     }),
 
     /** For messages that neither say what they want nor have an agent that does. */

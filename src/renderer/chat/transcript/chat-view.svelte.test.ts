@@ -94,7 +94,8 @@ describe("editing a prompt", () => {
     await view.rerender({ messages: messages() })
     await userEvent.keyboard("{Enter}")
     await button("Только сообщения").click()
-    expect(editMessage.mock.calls).toEqual([["u", `Новый\n\n${note}`, [], "messages"]])
+    const content = { prompt: `Новый\n\n${note}`, attachments: [], stagedDocuments: [] }
+    expect(editMessage.mock.calls).toEqual([["u", content, "messages"]])
 
     await button("Отмена").last().click()
     await expect.element(field).toHaveValue("Новый")
@@ -111,13 +112,15 @@ describe("editing a prompt", () => {
   })
 })
 
-test("a failed revert asks again, until another turn has come", async () => {
+test("a turn that was stopped before its first word can be reverted, and a failed revert asks again", async () => {
   const revertLastTurn = vi.fn(async () => false)
-  const view = await show({ messages: turns(0, 2), canRevert: true, revertLastTurn })
+  const stopped = [userMessage("u1", "Вопрос"), assistantMessage("a1", [], { failed: true })]
+  const view = await show({ messages: [...turns(0, 1), ...stopped], canRevert: true, revertLastTurn })
   await button("Откатить последнее действие").click()
   await button("Откатить действие").click()
   expect(revertLastTurn.mock.calls).toEqual([["u1"]])
   await expect.element(page.getByText("Откатить действие?").last()).toBeVisible()
+  // Another turn has come.
   await view.rerender({ messages: turns(0, 3) })
   await expect.poll(() => page.getByText("Откатить действие?").all()).toEqual([])
 })

@@ -1,9 +1,10 @@
 // Work that clients ask a session for besides waiting for its answer: to go on in the background, and to sum up its
 // history.
+import { isDiskFull } from "@zodezidez/core/database/file-error"
 import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import { Cause, Effect } from "effect"
+import { Cause, Deferred, Effect, Exit } from "effect"
 import * as Agent from "../../agent/agent.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as SessionCompaction from "../../session/compaction.ts"
@@ -12,6 +13,7 @@ import * as SessionRevert from "../../session/revert.ts"
 import * as SessionRunState from "../../session/run-state.ts"
 import * as Session from "../../session/session.ts"
 import { whileIdle } from "../../session/session-lock.ts"
+import { isTold } from "../../session/turn/choice.ts"
 
 /** Starts work that goes on when its client has gone, until the server stops. Clients hear of a failure as an event. */
 export const makeBackground = Effect.gen(function* () {
@@ -22,6 +24,7 @@ export const makeBackground = Effect.gen(function* () {
     if (Cause.hasInterruptsOnly(cause)) return
     yield* Effect.logError(`${name} failed`, { sessionID, cause: Cause.pretty(cause) })
     const reason = Cause.squash(cause)
+    if (isTold(reason)) return
     const message = errorMessage(reason instanceof NamedError ? reason.toObject() : reason)
     yield* events.publish(Session.Event.Error, { sessionID, error: new NamedError.Unknown({ message }).toObject() })
   })
@@ -32,6 +35,34 @@ export const makeBackground = Effect.gen(function* () {
       scope,
       { startImmediately: true },
     )
+})
+
+/** How long a client waits at the most to hear that its prompt could not be stored. */
+const PROMPT_PATIENCE = "1 second"
+
+/**
+ * Starts a prompt in the background. When the disk is full the answer says so, where that is known at once: a client that
+ * believed its prompt taken would not keep the text.
+ */
+export const makePromptAsync = Effect.gen(function* () {
+  const inBackground = yield* makeBackground
+  const prompts = yield* SessionPrompt.Service
+
+  return Effect.fnUntraced(function* (input: SessionPrompt.PromptInput) {
+    const { sessionID, noReply } = input
+    const taken = yield* Deferred.make<void>()
+    const work = Effect.gen(function* () {
+      const stored = yield* Effect.exit(prompts.prompt({ ...input, noReply: true }))
+      const isRefused = Exit.isFailure(stored) && isDiskFull(Cause.squash(stored.cause))
+      if (isRefused && (yield* Deferred.die(taken, Cause.squash(stored.cause)))) return
+      yield* Deferred.succeed(taken, undefined)
+      yield* stored
+      if (!noReply) yield* prompts.loop({ sessionID })
+    })
+    yield* inBackground("prompt_async", sessionID, work)
+    yield* Effect.forkChild(Effect.delay(Deferred.succeed(taken, undefined), PROMPT_PATIENCE))
+    yield* Deferred.await(taken)
+  })
 })
 
 export const makeSummarize = Effect.gen(function* () {

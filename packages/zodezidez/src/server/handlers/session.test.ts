@@ -4,7 +4,8 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import * as Database from "@zodezidez/core/database"
 import { eventually } from "@zodezidez/core/testing/eventually"
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
+import { SqliteConnection } from "@zodezidez/sqlite-query/connection"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { isStep, told } from "../../testing/chat.ts"
 import { folder } from "../../testing/folder.ts"
 import * as ModelServer from "../../testing/model-server.ts"
@@ -295,14 +296,34 @@ it("sums its history up when asked to", async () => {
   expect(told(body.at(-1))).toEqual(["They said hello."])
 })
 
-it("a prompt that fails in the background is heard of", async () => {
+it("a prompt that fails in the background is heard of once", async () => {
   const heard = await listen()
   const path = await create()
   expect((await call("POST", `${path}/prompt_async`, { ...text("Hi"), agent: "nobody" })).status).toBe(204)
-  await eventually(() => expect(heard("session.error")).toHaveLength(2))
-  for (const { error } of heard("session.error")) {
-    expect(error).toMatchObject({ name: "UnknownError", data: { message: expect.stringContaining("nobody") } })
-  }
+  await eventually(() => expect(heard("session.error")).not.toEqual([]))
+  reply({ text: "Hello" })
+  await call("POST", `${path}/message`, text("Hi"))
+  expect(heard("session.error")).toMatchObject([
+    { error: { name: "UnknownError", data: { message: expect.stringContaining("nobody") } } },
+  ])
+})
+
+it("a prompt for which the disk has no room is refused, and works later", async () => {
+  const path = await create()
+  const statements = vi.spyOn(SqliteConnection.prototype, "arrays")
+  await call("GET", "/session")
+  const database = statements.mock.contexts[0] as SqliteConnection
+  statements.mockRestore()
+  const prompt = { ...text("long ".repeat(200_000)), noReply: true }
+
+  database.records("PRAGMA max_page_count = 1")
+  const refusal = { status: 500, body: { data: { message: "database or disk is full" } } }
+  // The answer does not wait for a server that is slow to find out.
+  await eventually(async () => expect(await call("POST", `${path}/prompt_async`, prompt)).toMatchObject(refusal))
+  database.records("PRAGMA max_page_count = 1000000000")
+  expect((await call("GET", `${path}/message`)).body).toEqual([])
+  expect((await call("POST", `${path}/prompt_async`, prompt)).status).toBe(204)
+  await eventually(async () => expect((await call("GET", `${path}/message`)).body).toHaveLength(1))
 })
 
 it("a part is changed only where it belongs", async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { createPeer, type Peer } from "./peer.ts"
 
 interface Calls {
@@ -52,6 +52,13 @@ test("a failure arrives with exactly its message, and what cannot be sent fails 
   await expect(page.call("echo", Symbol())).rejects.toThrow()
   await expect(page.call("constructor" as "echo")).rejects.toThrow("Unknown message")
   expect(await page.call("echo", 1)).toEqual([1])
+})
+
+test("a notice that is nested too deeply to be written is reported, and its sender goes on", () => {
+  const onNoticeFailed = vi.fn()
+  const { notify } = createPeer<Calls, Calls>({ send() {}, onNoticeFailed, handlers: {} as never })
+  notify("echo", JSON.parse("[".repeat(100_000) + "]".repeat(100_000)))
+  expect(onNoticeFailed).toHaveBeenCalledWith(expect.any(RangeError))
 })
 
 test("closing fails the calls that wait", async () => {

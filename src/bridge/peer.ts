@@ -36,7 +36,7 @@ type Frame =
 export interface PeerOptions<Own extends Calls<Own>> {
   send(bytes: Uint8Array): void
   handlers: Answering<Own>
-  /** A notice has nobody to answer to. */
+  /** A notice has nobody to answer to. One that can't be written, such as a record nested too deeply, fails here too. */
   onNoticeFailed(error: unknown): void
 }
 
@@ -83,7 +83,13 @@ export function createPeer<Own extends Calls<Own>, Other extends Calls<Other>>(o
       }
       return call.promise
     },
-    notify: (name, ...args) => send(["notice", name, args]),
+    notify(name, ...args) {
+      try {
+        send(["notice", name, args])
+      } catch (error) {
+        options.onNoticeFailed(error)
+      }
+    },
     receive(bytes) {
       const frame = decodeFrame(bytes) as Frame
       if (frame[0] === "call") void answer(frame[1], frame[2], frame[3])

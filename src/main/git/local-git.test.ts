@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { spawn } from "@zodezidez/core/pty/process"
-import { repository } from "@zodezidez/core/testing/git-repository"
+import { repository, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { isRunning } from "@zodezidez/core/testing/is-running"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { expect, onTestFinished, test } from "vitest"
@@ -32,10 +32,21 @@ test("a question of a helper finds no terminal, and the push fails", async () =>
 })
 
 test("a push that is under way ends with the app", async () => {
-  const repo = repositoryBehind("echo $$ > new; mv new pid; exec sleep 600")
+  const repo = repositoryBehind("trap '' TERM; echo $$ > new; mv new pid; exec sleep 600")
   const failed = expect(localGit(repo.path).push()).rejects.toThrow("Операция прервана")
   await expect.poll(() => existsSync(join(repo.path, "pid"))).toBe(true)
   await stopLocalGit()
   await failed
-  await expect.poll(() => isRunning(Number(repo.text("pid")))).toBe(false)
+  expect(isRunning(Number(repo.text("pid")))).toBe(false)
+})
+
+test("a commit is done with Git, whatever its hook has left running", async () => {
+  const repo = repository({ a: "" })
+  writeFiles(repo.path, { ".git/hooks/post-commit": "#!/bin/sh\nsleep 600 &\necho $! > pid\n" }, 0o755)
+  repo.write({ a: "1" })
+  repo.git("add", "a")
+  await localGit(repo.path).commit("x")
+  const left = Number(repo.text("pid"))
+  expect(isRunning(left)).toBe(true)
+  process.kill(left)
 })

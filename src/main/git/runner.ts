@@ -4,7 +4,10 @@ import { spawn } from "node:child_process"
 import type { Readable } from "node:stream"
 import { invocation } from "@zodezidez/core/git/invocation"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
-import { signalTree } from "@zodezidez/core/util/process-tree"
+import { closePipes, endTree } from "@zodezidez/core/util/process-tree"
+
+/** Enough for Git to remove its locks, which would stand in the way of the next command. */
+const END_GRACE_MS = 3000
 
 export interface GitOptions {
   readonly input?: string | Uint8Array | undefined
@@ -35,7 +38,7 @@ export type GitRunner = (directory: string, args: readonly string[], options?: G
 
 export const runLocalGit: GitRunner = (directory, given, options = {}) =>
   new Promise((resolve, reject) => {
-    const { input, signal, maxBytes = Number.POSITIVE_INFINITY } = options
+    const { input, signal, isLong, maxBytes = Number.POSITIVE_INFINITY } = options
     signal?.throwIfAborted()
     const { args, env } = invocation(given, options)
     const git = spawn("git", args, {
@@ -48,8 +51,7 @@ export const runLocalGit: GitRunner = (directory, given, options = {}) =>
       windowsHide: true,
     })
     const abort = () => {
-      void signalTree(git, "SIGTERM")
-      reject(signal?.reason)
+      void endTree(git, END_GRACE_MS).finally(() => reject(signal?.reason))
     }
     signal?.addEventListener("abort", abort)
 
@@ -71,7 +73,11 @@ export const runLocalGit: GitRunner = (directory, given, options = {}) =>
     const stderr = collect(git.stderr)
 
     git.on("error", reject)
+    // A hook may leave a program running, which would hold the outputs open for as long as it lives.
+    if (isLong) git.on("exit", () => closePipes(git))
     git.on("close", (exitCode, killedBy) => {
+      // What it started may still be ending.
+      if (signal?.aborted) return
       signal?.removeEventListener("abort", abort)
       if (isCutOff) resolve({ exitCode: -1, stdout: stdout(), stderr: stderr(), isCutOff })
       else if (exitCode === null) reject(new Error(`Git завершился по сигналу ${killedBy}`))

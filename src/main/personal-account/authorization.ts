@@ -5,10 +5,11 @@ import type { IncomingMessage, ServerResponse } from "node:http"
 import { isPlainObject } from "@zodezidez/core/util/merge"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { readBody } from "../util/read-body.ts"
 import { type Connection, type PersonalAccount, sha256 } from "./account-store.ts"
 import { blankFields, connect, readFields } from "./form.ts"
 import { formPage, refusalPage } from "./form-page.ts"
-import { readBody, SMALL_BODY_BYTES, sendJson } from "./http.ts"
+import { SMALL_BODY_BYTES, sendJson } from "./http.ts"
 import { isOwnPeer } from "./peer.ts"
 
 const CODE_LIFETIME_MS = 60_000

@@ -6,7 +6,7 @@ import { isPlainObject } from "@zodezidez/core/util/merge"
 import { ownRefusal } from "@zodezidez/core/util/refusal"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
-import { readBody } from "./http.ts"
+import { readBody } from "../util/read-body.ts"
 
 const ATTEMPTS = 3
 const RETRY_DELAY_MS = 500

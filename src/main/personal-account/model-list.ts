@@ -2,8 +2,8 @@
 import { isPlainObject } from "@zodezidez/core/util/merge"
 import { isPositiveSafeInteger } from "../util/integers.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { readBody } from "../util/read-body.ts"
 import { callEndpoint, type Endpoint, isRedirect, REDIRECTED, UNREACHABLE } from "./endpoint.ts"
-import { readBody } from "./http.ts"
 
 const MAX_LIST_BYTES = 32 * 1024 * 1024
 const PROVIDER_ID = "zodezidez"

@@ -2,9 +2,10 @@
 import type { IncomingMessage, ServerResponse } from "node:http"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { readBody } from "../util/read-body.ts"
 import type { Connection } from "./account-store.ts"
 import { callPatiently, readRefusal, refusalMessage, translateRefusal } from "./endpoint.ts"
-import { readBody, sendJson, whileConnected } from "./http.ts"
+import { sendJson, whileConnected } from "./http.ts"
 
 const MAX_UPLOAD_BYTES = 21 * 1024 * 1024
 const MAX_TRANSCRIPT_BYTES = 4 * 1024 * 1024

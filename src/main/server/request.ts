@@ -3,9 +3,13 @@
 import { fetch } from "@zodezidez/core/util/fetch"
 import { formatApiError } from "../util/api-error.ts"
 import { HttpError } from "../util/http-error.ts"
+import { parseJson } from "../util/json.ts"
+import { readBody } from "../util/read-body.ts"
 import type { ServerHandle } from "./handle.ts"
 
 const HEALTH_REQUEST_TIMEOUT_MS = 3000
+/** More than the attachments of any chat: an SSH host could send without end. */
+export const MAX_ANSWER_BYTES = 256 * 1024 * 1024
 
 /** What it takes to call a server; a handle is one. */
 export type ServerAddress = Pick<ServerHandle, "url" | "username" | "password" | "lost">
@@ -44,18 +48,25 @@ export async function request(server: ServerAddress, path: string, options: Requ
   })
 }
 
+export async function readJson(response: Response, server: ServerAddress): Promise<unknown> {
+  const bytes = await readBody(response.body, MAX_ANSWER_BYTES).catch((error: unknown) => {
+    throw explain(error, server)
+  })
+  return parseJson(bytes.toString())
+}
+
 /**
  * The body of a successful answer. It is read before the status is looked at, so the server's own 401, which has no
  * body, is no `HttpError` and signs nobody out.
  */
-export async function readAnswer(response: Response): Promise<unknown> {
-  const body: unknown = await response.json()
+export async function readAnswer(response: Response, server: ServerAddress): Promise<unknown> {
+  const body = await readJson(response, server)
   if (!response.ok) throw new HttpError(formatApiError(body), response.status)
   return body
 }
 
 export async function requestJson(server: ServerAddress, path: string, options?: RequestOptions): Promise<unknown> {
-  return readAnswer(await request(server, path, options))
+  return readAnswer(await request(server, path, options), server)
 }
 
 export async function healthCheck(server: ServerAddress): Promise<boolean> {

@@ -74,7 +74,8 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
   it("gives a commit's hooks minutes, reads meanwhile, and ends them with the app", async () => {
     const repo = repository({ a: "" })
     const hook = "#!/bin/sh\necho $$ > new; mv new pid\nuntil test -e done; do sleep 0.1; done\n"
-    writeFiles(repo.path, { ".git/hooks/pre-commit": hook }, 0o755)
+    const leaving = "#!/bin/sh\nsleep 600 &\necho $! > left\n"
+    writeFiles(repo.path, { ".git/hooks/pre-commit": hook, ".git/hooks/post-commit": leaving }, 0o755)
     const own = testService()
     const git = (await own.git(await own.add(host.fields(repo.path))))!
     const hookStarts = () => expect.poll(() => existsSync(join(repo.path, "pid"))).toBe(true)
@@ -90,8 +91,11 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
     expect((await git.review()).staged).toHaveLength(1)
     repo.write({ done: "" })
     await committed
+    const left = Number(repo.text("left"))
+    expect(isRunning(left)).toBe(true)
+    process.kill(left)
 
-    for (const name of ["pid", "done"]) rmSync(join(repo.path, name))
+    for (const name of ["pid", "done", ".git/hooks/post-commit"]) rmSync(join(repo.path, name))
     const ended = expect(git.commit("slow")).rejects.toThrow("Aborted")
     await hookStarts()
     await own.stop()

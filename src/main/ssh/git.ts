@@ -39,7 +39,7 @@ const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine
     exec(connection, gitCommand(directory, args, options), {
       signal,
       ...options,
-      ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS }),
+      ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS, untilExit: true }),
     }),
 
   async readWorkingFile(root, path) {

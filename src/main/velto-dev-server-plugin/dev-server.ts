@@ -1,11 +1,10 @@
 // One `npm run dev` process: started in a group of its own, watched until it prints its address, ended with all that
 // it started.
 import { type ChildProcess, spawn } from "node:child_process"
-import { setTimeout as sleep } from "node:timers/promises"
 import { stripVTControlCharacters } from "node:util"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { tail } from "@zodezidez/core/util/cut"
-import { closePipes, hasExited, signalGroup, signalTree } from "@zodezidez/core/util/process-tree"
+import { closePipes, endTree, hasExited } from "@zodezidez/core/util/process-tree"
 
 const READY_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_LENGTH = 30_000
@@ -69,17 +68,6 @@ const waitForUrl = (child: ChildProcess, abort: AbortSignal) => {
   })
 }
 
-const endTree = async (child: ChildProcess) => {
-  const { pid } = child
-  if (pid === undefined || hasExited(child)) return
-  // npm itself goes at once; the server that it started may stay.
-  const lives = () => !hasExited(child) || (process.platform !== "win32" && signalGroup(pid, 0))
-  await signalTree(child, "SIGTERM")
-  const deadline = performance.now() + STOP_GRACE_MS
-  while (lives() && performance.now() < deadline) await sleep(25)
-  if (lives()) await signalTree(child, "SIGKILL")
-}
-
 export const startDevServer = (directory: string, abort: AbortSignal): DevServer => {
   const child = spawn(...devCommand(process.platform, process.env), {
     cwd: directory,
@@ -91,5 +79,9 @@ export const startDevServer = (directory: string, abort: AbortSignal): DevServer
   const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()))
   void exited.then(() => closePipes(child))
   let stopping: Promise<void> | undefined
-  return { ready: waitForUrl(child, abort), exited, stop: () => (stopping ??= endTree(child)) }
+  return {
+    ready: waitForUrl(child, abort),
+    exited,
+    stop: () => (stopping ??= hasExited(child) ? Promise.resolve() : endTree(child, STOP_GRACE_MS)),
+  }
 }

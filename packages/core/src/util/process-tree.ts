@@ -1,5 +1,6 @@
 // Signals for a child process together with everything that it started.
 import { type ChildProcess, execFile } from "node:child_process"
+import { setTimeout as sleep } from "node:timers/promises"
 
 export const hasExited = (child: Pick<ChildProcess, "exitCode" | "signalCode">) =>
   child.exitCode !== null || child.signalCode !== null
@@ -33,6 +34,18 @@ export const signalTree = async (child: Pick<ChildProcess, "pid" | "kill">, sign
   if (child.pid === undefined) return false
   const arrived = process.platform === "win32" ? await taskkill(child.pid) : signalGroup(child.pid, signal)
   return arrived || child.kill(signal)
+}
+
+/** Ends a child's whole tree, and waits for that. What ignores the polite signal is killed after `graceMs`. */
+export const endTree = async (child: ChildProcess, graceMs: number) => {
+  const { pid } = child
+  if (pid === undefined) return
+  // The child itself may go at once, and what it started stay.
+  const lives = () => !hasExited(child) || (process.platform !== "win32" && signalGroup(pid, 0))
+  await signalTree(child, "SIGTERM")
+  const deadline = performance.now() + graceMs
+  while (lives() && performance.now() < deadline) await sleep(25)
+  if (lives()) await signalTree(child, "SIGKILL")
 }
 
 // What an ended child wrote last is still on its way when its exit is reported.

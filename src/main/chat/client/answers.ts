@@ -18,7 +18,7 @@ export function asList(answer: unknown, failure: string): Loose[] {
 
 export async function requestPage(server: ServerAddress, path: string, options: RequestOptions, failure: string) {
   const response = await request(server, path, options)
-  const items = asList(await readAnswer(response), failure)
+  const items = asList(await readAnswer(response, server), failure)
   return { items, nextCursor: response.headers.get("x-next-cursor") || undefined }
 }
 
@@ -41,5 +41,5 @@ export async function requestConfirmation(
 /** For a request whose success has no body. */
 export async function requestAcceptance(server: ServerAddress, path: string, options: RequestOptions) {
   const response = await request(server, path, options)
-  await (response.ok ? response.body?.cancel() : readAnswer(response))
+  await (response.ok ? response.body?.cancel() : readAnswer(response, server))
 }

@@ -9,6 +9,9 @@ import { requestFlag, requestList, requestPage, type SessionAddress, sessionPath
 
 const SESSION_LIST_LIMIT = 1000
 const TITLE_LENGTH = 80
+// A server on a hostile host could name parents and pages for ever.
+const MAX_SESSION_DEPTH = 100
+const MAX_SESSION_PAGES = 100
 
 export interface PermissionRule {
   readonly permission: string
@@ -47,6 +50,7 @@ export async function listSessions(server: ServerAddress, directory?: string, { 
   const seen = new Set<string | undefined>()
   let cursor: string | undefined
   while (!seen.has(cursor)) {
+    if (seen.size === MAX_SESSION_PAGES) throw new Error("Сервер вернул слишком много чатов")
     seen.add(cursor)
     const page = await sessionPage(server, { ...query, cursor })
     sessions.push(...page.items)
@@ -86,8 +90,13 @@ export async function getSessionParentID(server: ServerAddress, sessionID: strin
 
 /** The chat that the user sees a sub-agent's work in; a chat of its own is its own top. */
 export async function getTopSessionID(server: ServerAddress, sessionID: string): Promise<string> {
-  const parentID = await getSessionParentID(server, sessionID)
-  return parentID ? getTopSessionID(server, parentID) : sessionID
+  let top = sessionID
+  for (let depth = 0; depth < MAX_SESSION_DEPTH; depth++) {
+    const parentID = await getSessionParentID(server, top)
+    if (!parentID) return top
+    top = parentID
+  }
+  throw new Error("Сервер не назвал основную сессию")
 }
 
 export async function listChildSessions(server: ServerAddress, sessionID: string): Promise<string[]> {

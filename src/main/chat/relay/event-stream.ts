@@ -1,5 +1,6 @@
 // Reads an agent server's stream of server-sent events, chunk by chunk.
 import { createParser } from "eventsource-parser"
+import { MAX_ANSWER_BYTES } from "../../server/request.ts"
 
 const EVENT_STREAM_IDLE_TIMEOUT_MS = 30_000
 
@@ -43,6 +44,8 @@ async function* eventData(reader: Reader, signal: AbortSignal, idleTimeout?: num
   const parser = createParser({
     onEvent: ({ data }) => complete.push(data),
     onError: () => console.error("Не удалось разобрать событие потока"),
+    // Past it, the next chunk fails the stream.
+    maxBufferSize: MAX_ANSWER_BYTES,
   })
   const decoder = new TextDecoder()
   try {

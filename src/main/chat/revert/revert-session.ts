@@ -5,7 +5,7 @@ import { contains } from "@zodezidez/core/util/path"
 import type { RevertResult } from "../../../bridge/records/chat.ts"
 import type { ResolvedWorkspace } from "../../../bridge/records/workspace.ts"
 import { diagnosticPathFingerprint, type WriteDiagnostic } from "../../diagnostics/record.ts"
-import { readAnswer, request, requestJson, type ServerAddress } from "../../server/request.ts"
+import { readAnswer, readJson, request, requestJson, type ServerAddress } from "../../server/request.ts"
 import { sessionPath } from "../client/answers.ts"
 import { listSessionMessages } from "../client/messages.ts"
 import { getSessionRevertMessageID, hasSessionID } from "../model/chat-info.ts"
@@ -47,9 +47,9 @@ export async function revertSession(
     query: { directory },
     body,
   })
-  const failure = response.ok ? {} : fieldsOf(await response.clone().json())
+  const failure = response.ok ? {} : fieldsOf(await readJson(response.clone(), server))
   if (failure._tag === "SessionRevertError") throw new Error(cancelledText(textsOf(failure.files)))
-  const session = fieldsOf(await readAnswer(response))
+  const session = fieldsOf(await readAnswer(response, server))
   if (!hasSessionID(session)) throw new Error("Сервер вернул некорректно восстановленный чат")
   const revertMessageID = getSessionRevertMessageID(session)
   if (!revertMessageID) throw new Error("Сервер не подтвердил восстановление сообщения")

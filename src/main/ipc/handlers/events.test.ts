@@ -309,5 +309,9 @@ describe("notifications", () => {
     shell.answers.focused = false
     await deliver(permission("per_1"))
     await expect.poll(opened, patiently).toEqual(["ses_9", "ses_3"])
+
+    server.routes["GET /session/ses_3"] = { body: { id: "ses_3", parentID: "ses_1" } }
+    await deliver(frame("question.asked", question("que_3")))
+    await expect.poll(opened, patiently).toEqual(["ses_9", "ses_3", "ses_1"])
   })
 })

@@ -6,7 +6,11 @@ import { abortError, CommandTimeoutError, NotPosixShellError } from "./errors.ts
 
 const SSH_TIMEOUT_MS = 30_000
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
+/** Of what comes before the announcement: with each piece it is searched from its beginning. */
+const MAX_GREETING_BYTES = 1024 * 1024
 const TERMINATE_TIMEOUT_MS = 2000
+/** What a command wrote last may come after its exit code. */
+const DRAIN_MS = 1000
 
 /**
  * Every command first prints its shell's id, which is that of its process group. The channel's own signal would not
@@ -23,6 +27,8 @@ export interface ExecOptions {
   readonly timeoutMs?: number
   /** For each of the two outputs. */
   readonly maxBytes?: number | undefined
+  /** Don't wait for what the command has left running, although that holds its outputs open. */
+  readonly untilExit?: boolean
 }
 
 export interface RemoteCommandResult {
@@ -52,7 +58,7 @@ function collector(maxBytes: number, onOverflow: () => void) {
   }
 }
 
-function watch(channel: ClientChannel, maxBytes: number) {
+function watch(channel: ClientChannel, maxBytes: number, untilExit = false) {
   const group = Promise.withResolvers<string | undefined>()
   const ended = Promise.withResolvers<RemoteCommandResult | undefined>()
   const end = (state: Pick<RemoteCommandResult, "exitCode" | "isCutOff">) =>
@@ -66,7 +72,7 @@ function watch(channel: ClientChannel, maxBytes: number) {
     if (isAnnounced) return stdout.add(chunk)
     const head = Buffer.concat([stdout.bytes(), chunk])
     const match = ANNOUNCEMENT.exec(head.toString("latin1"))
-    if (!match) return stdout.add(chunk)
+    if (!match) return head.length > MAX_GREETING_BYTES ? cutOff() : stdout.add(chunk)
     isAnnounced = true
     group.resolve(match[1])
     stdout.clear()
@@ -78,6 +84,7 @@ function watch(channel: ClientChannel, maxBytes: number) {
     group.resolve(undefined)
     end({ exitCode: exitCode ?? 1 })
   })
+  if (untilExit) channel.on("exit", () => void setTimeout(() => channel.close(), DRAIN_MS))
   return {
     channel,
     group: group.promise,
@@ -108,14 +115,14 @@ async function terminate({ client, closed }: Connection, opening: Promise<Comman
 export async function exec(
   connection: Connection,
   command: string,
-  { input = "", signal, timeoutMs = SSH_TIMEOUT_MS, maxBytes = MAX_OUTPUT_BYTES }: ExecOptions = {},
+  { input = "", signal, timeoutMs = SSH_TIMEOUT_MS, maxBytes = MAX_OUTPUT_BYTES, untilExit }: ExecOptions = {},
 ): Promise<RemoteCommandResult> {
   if (signal?.aborted) throw abortError()
   const { client, closed } = connection
   const opening = ask<Command>(closed, (done) =>
     client.exec(`${ANNOUNCE}\n${command}`, (error, channel) => {
       if (error) return done(error)
-      done(null, watch(channel, Math.min(maxBytes, MAX_OUTPUT_BYTES)))
+      done(null, watch(channel, Math.min(maxBytes, MAX_OUTPUT_BYTES), untilExit))
       channel.end(input)
     }),
   )

@@ -1,9 +1,13 @@
 // An SFTP session with promises, and the difference between a host that refuses a step and one that is gone.
 import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2"
+import { MAX_FILE_SIZE } from "../../../bridge/records/files.ts"
+import { readBody } from "../../util/read-body.ts"
 import { ask, type Callback, type Connection } from "./connection.ts"
 import { ConnectionLostError } from "./errors.ts"
 
 const NO_SUCH_FILE = 2
+/** What OpenSSH sends in one answer. */
+const READ_BYTES = 255 * 1024
 
 export type Sftp = Awaited<ReturnType<typeof openSftp>>
 
@@ -15,6 +19,22 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
   const closed = AbortSignal.any([connectionClosed, ending.signal])
   const step = <Value = void>(call: (done: Callback<Value>) => unknown) => ask(closed, call)
 
+  /** The library's own way trusts the size that a host names, and reads without end when that is 0. */
+  async function* contentOf(path: string) {
+    const handle = await step<Buffer>((done) => session.open(path, "r", done))
+    try {
+      for (let position = 0; ; ) {
+        const piece = Buffer.allocUnsafe(READ_BYTES)
+        const size = await step<number>((done) => session.read(handle, piece, 0, READ_BYTES, position, done))
+        if (size === 0) return
+        yield piece.subarray(0, size)
+        position += size
+      }
+    } finally {
+      await step((done) => session.close(handle, done))
+    }
+  }
+
   return {
     closed,
     end: () => session.end(),
@@ -22,7 +42,7 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
     realpath: (path: string) => step<string>((done) => session.realpath(path, done)),
     readlink: (path: string) => step<string>((done) => session.readlink(path, done)),
     readdir: (path: string) => step<FileEntryWithStats[]>((done) => session.readdir(path, done)),
-    readFile: (path: string) => step<Buffer>((done) => session.readFile(path, done)),
+    readFile: (path: string) => readBody(contentOf(path), MAX_FILE_SIZE),
     /** Fails when the name is taken. */
     create: (path: string, bytes: Uint8Array, mode = 0o666) => {
       const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)

@@ -43,7 +43,7 @@ export async function waitForHealth(server: ServerAddress, signal: AbortSignal) 
     const limit = AbortSignal.any([signal, AbortSignal.timeout(HEALTH_REQUEST_TIMEOUT_MS)])
     // No answer is one of the outcomes that the final message names.
     const response = await request(server, "/global/health", { signal: limit }).catch(() => undefined)
-    await response?.arrayBuffer().catch(() => {})
+    await response?.body?.cancel().catch(() => {})
     if (response?.ok) return
     if (response) last = `HTTP ${response.status}`
   }

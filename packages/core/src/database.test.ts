@@ -10,7 +10,7 @@ import { ProjectID } from "@zodezidez/schema/project-id"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { eq } from "drizzle-orm"
 import { Effect } from "effect"
-import { describe, expect } from "vitest"
+import { describe, expect, onTestFinished } from "vitest"
 import { migrations } from "./database/migrations.ts"
 import * as Database from "./database.ts"
 import { ProjectTable } from "./project/sql.ts"
@@ -83,27 +83,30 @@ describe("opening", () => {
       import { Effect } from "effect"
       import { layerFromPath, Service } from "./database.ts"
       process.stdout.write("ready")
-      process.stdin.once("data", (data) => {
+      process.stdin.on("data", (data) => {
         const { file, time } = JSON.parse(data)
         while (Date.now() < time) {}
         const write = Effect.flatMap(Service, ({ db }) =>
           db.run("INSERT INTO event_sequence (aggregate_id, seq) VALUES ('" + process.pid + "', 0)"))
-        Effect.runPromise(Effect.provide(write, layerFromPath(file))).then(() => process.exit(0))
+        Effect.runPromise(Effect.provide(write, layerFromPath(file))).then(
+          () => process.stdout.write("done"),
+          (error) => process.stdout.write(String(error)),
+        )
       })`
     const server = async () => {
       const child = spawn(process.execPath, ["--input-type=module", "-e", program], { cwd: import.meta.dirname })
-      const errors = child.stderr.setEncoding("utf8").toArray()
-      const ended = once(child, "exit")
-      await once(child.stdout, "data")
-      return { child, result: async () => ({ code: (await ended)[0], errors: (await errors).join("") }) }
+      onTestFinished(() => void child.kill())
+      const answer = async () => String((await once(child.stdout, "data"))[0])
+      await answer()
+      return { child, answer }
     }
+    const servers = await Promise.all([server(), server(), server(), server()])
     for (let round = 0; round < ROUNDS; round++) {
       const file = await newFile()
-      const servers = await Promise.all([server(), server(), server(), server()])
       const start = JSON.stringify({ file, time: Date.now() + 50 })
+      const answers = servers.map(({ answer }) => answer())
       for (const { child } of servers) child.stdin.write(start)
-      const results = await Promise.all(servers.map(({ result }) => result()))
-      expect(results).toEqual(Array(4).fill({ code: 0, errors: "" }))
+      expect(await Promise.all(answers)).toEqual(Array(4).fill("done"))
       const counts = await Effect.runPromise(
         open(file, (db) => db.values("SELECT (SELECT count(*) FROM event_sequence), (SELECT count(*) FROM migration)")),
       )

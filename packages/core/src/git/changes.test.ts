@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { expect, layer } from "@effect/vitest"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
+import { onTestFinished, vi } from "vitest"
 import { compile } from "../effect/layer-node.ts"
 import * as Git from "../git.ts"
 import { at, type Files, repository, temporaryFolder, writeAtOnce } from "../testing/git-repository.ts"
@@ -106,6 +107,10 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       // Not carried, so it must stay: one by rules that go, one since Git was told not to look.
       source.write({ "[a]/.gitignore": ".env", "[a]/.env": "secret", "[a]/assumed": "2\n" })
       source.git("update-index", "--assume-unchanged", "[a]/assumed")
+      // The desktop's own data are nobody's changes.
+      vi.stubEnv("ZODEZIDEZ_PROFILE_FOLDER", join(source.path, "[a]/é"))
+      onTestFinished(() => void vi.unstubAllEnvs())
+      source.write({ "[a]/é/cookies": "" })
       const changes = yield* git.change.capture(place)
       const patch = Buffer.from(changes).toString()
       expect([...patch.matchAll(/^diff --git a\/(\S+)/gm)].map(([, name]) => name)).toEqual([
@@ -121,6 +126,7 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         " M a/kept",
         "?? [a]/.env",
         "?? [a]/inner/",
+        String.raw`?? "[a]/\303\251/"`,
         "?? a/new",
       ])
       expect([existsSync(join(source.path, "[a]/inner/work")), existsSync(join(source.path, "[a]/new"))]).toEqual([

@@ -46,7 +46,10 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
     capture: Effect.fn("Git.change.capture")(function* ({ repository, path }) {
       const { failed, run, scope } = runner("capture", path)
       const place = yield* scope(repository)
-      const own = ownFolders(repository.worktree).map((name) => `--exclude=${excludeLine(name).trimEnd()}`)
+      const own = ownFolders(repository.worktree).map((name) => {
+        const line = Buffer.from(excludeLine(name), "latin1").toString()
+        return `--exclude=${line.trimEnd()}`
+      })
       const { stdout } = yield* run(
         ["ls-files", "--others", "--exclude-standard", ...own, "-z", "--", place],
         { repository },

@@ -367,8 +367,13 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       const recent = yield* capture()
       project.write({ a: "now" })
       yield* capture()
+      // As a process leaves them that was killed: one long ago, and one just now.
+      for (const name of ["restore-old", "restore-new"])
+        mkdirSync(join(snapshots.gitDirectory, name, "files"), { recursive: true })
+      utimesSync(join(snapshots.gitDirectory, "restore-old"), 1, 1)
 
       yield* git.tree.expire({ repository: snapshots, days: 7 })
+      expect(readdirSync(snapshots.gitDirectory).filter((name) => name.startsWith("restore-"))).toEqual(["restore-new"])
       yield* restore(recent, "a")
       expect((yield* Effect.flip(restore(old, "a"))).message).toBe("fatal: not a tree object")
       expect(project.text("a")).toBe("recent")

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import type { RelativePath } from "@zodezidez/schema/base"
 import type { FileDiff } from "@zodezidez/schema/revert"
-import { Clock, Effect } from "effect"
+import { Clock, Effect, Option } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import * as Hash from "../util/hash.ts"
 import * as SharedRun from "../util/shared-run.ts"
@@ -21,6 +21,9 @@ import * as TreeDiff from "./tree-diff.ts"
 /** States are kept for some days, so the references to them are filed by the day on which they were recorded last. */
 const references = "refs/snapshots/"
 const day = (millis: number) => new Date(millis).toISOString().slice(0, 10)
+
+/** Working files of this system beside the states. They outlive only a process that was killed. */
+const leftover = /^(?:preview|restore|rules)-/
 
 /** Git takes larger files for binary ones, which have no patch. */
 const upTo = (bytes: number | undefined) => (bytes === undefined ? [] : [`core.bigFileThreshold=${bytes}`])
@@ -180,9 +183,17 @@ export const make = (
     expire: Effect.fn("Git.tree.expire")(function* ({ repository, days }) {
       const run = (args: ReadonlyArray<string>, stdin?: string) =>
         onRepository(git, "expire", repository, args, { stdin: stdin && Buffer.from(stdin) })
+      const { gitDirectory } = repository
       yield* Effect.gen(function* () {
+        const limit = (yield* Clock.currentTimeMillis) - days * 86_400_000
+        for (const name of yield* Effect.orElseSucceed(fs.readDirectory(gitDirectory), () => [])) {
+          if (!leftover.test(name)) continue
+          const path = join(gitDirectory, name)
+          const isOld = Effect.map(fs.stat(path), ({ mtime }) => Option.exists(mtime, (time) => time.getTime() < limit))
+          yield* Effect.ignore(Effect.when(fs.remove(path, { recursive: true }), isOld))
+        }
         const { stdout } = yield* run(["for-each-ref", "--format=%(refname)", references])
-        const oldest = references + day((yield* Clock.currentTimeMillis) - days * 86_400_000)
+        const oldest = references + day(limit)
         const expired = stdout
           .toString()
           .split("\n")

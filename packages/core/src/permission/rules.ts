@@ -1,14 +1,15 @@
 // What the permission rules of the second generation say about an action on a resource.
 import type { Request, Rule, Ruleset } from "@zodezidez/schema/permission"
+import { lastWord, lastWords } from "../util/rule-limits.ts"
 import * as Wildcard from "../util/wildcard.ts"
 
 export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
 
-/** The last rule that matches. Without one, the user is asked. */
-export const evaluate = (action: string, resource: string, ...rulesets: ReadonlyArray<Ruleset>): Rule =>
-  merge(...rulesets).findLast(
-    (rule) => Wildcard.match(action, rule.action) && Wildcard.match(resource, rule.resource),
-  ) ?? { action, resource: "*", effect: "ask" }
+/** The last rule that matches, unless it is looser than a limit. Without one, the user is asked. */
+export const evaluate = (action: string, resource: string, ...rulesets: ReadonlyArray<Ruleset>): Rule => {
+  const matching = relevant(action, merge(...rulesets)).filter((rule) => Wildcard.match(resource, rule.resource))
+  return lastWord(matching, ({ effect }) => effect) ?? { action, resource: "*", effect: "ask" }
+}
 
 /** What an agent's rules say about a request. Saved permissions answer for the user, and so never lift a denial. */
 export const decide = (
@@ -16,15 +17,16 @@ export const decide = (
   rules: Ruleset,
   saved: Ruleset,
 ): Rule["effect"] => {
-  if (resources.some((resource) => evaluate(action, resource, rules).effect === "deny")) return "deny"
-  return resources.every((resource) => evaluate(action, resource, rules, saved).effect === "allow") ? "allow" : "ask"
+  const effects = resources.map((resource) => evaluate(action, resource, rules).effect)
+  if (effects.includes("deny")) return "deny"
+  const isAllowed = (resource: string, index: number) =>
+    effects[index] === "allow" || evaluate(action, resource, saved).effect === "allow"
+  return resources.every(isAllowed) ? "allow" : "ask"
 }
 
 /** The rules that speak of an action, whatever their resource. */
 export const relevant = (action: string, rules: Ruleset) => rules.filter((rule) => Wildcard.match(action, rule.action))
 
 /** Whether the last word on an action is to deny it on every resource. */
-export const disables = (action: string, rules: Ruleset) => {
-  const last = relevant(action, rules).at(-1)
-  return last?.resource === "*" && last.effect === "deny"
-}
+export const disables = (action: string, rules: Ruleset) =>
+  lastWords(relevant(action, rules)).some(({ resource, effect }) => resource === "*" && effect === "deny")

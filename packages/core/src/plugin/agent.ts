@@ -6,6 +6,7 @@ import * as Agent from "../agent.ts"
 import * as Global from "../global.ts"
 import * as Location from "../location.ts"
 import { MANAGED_DIRECTORY } from "../tool/saved-outputs.ts"
+import { limits } from "../util/rule-limits.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "./agent/prompts.ts"
 import { define } from "./define.ts"
 
@@ -48,9 +49,11 @@ const definitions = ({ data, tmp }: Global.Paths, directory: string): Record<str
       description: "Plan mode. Disallows all edit tools.",
       permissions: [
         ...[...defaults, allow("question"), allow("plan_exit"), allow("external_directory", join(data, "plans", "*"))],
-        deny("edit"),
-        allow("edit", join(".zodezidez", "plans", "*.md")),
-        allow("edit", relative(directory, join(data, "plans", "*.md"))),
+        ...limits([
+          deny("edit"),
+          allow("edit", join(".zodezidez", "plans", "*.md")),
+          allow("edit", relative(directory, join(data, "plans", "*.md"))),
+        ]),
       ],
     },
     general: {
@@ -68,6 +71,7 @@ const definitions = ({ data, tmp }: Global.Paths, directory: string): Record<str
         ...[...defaults, deny("*")],
         ...["grep", "glob", "webfetch", "websearch", "read"].map((action) => allow(action)),
         ...outside,
+        ...limits([deny("edit")]),
       ],
     },
     compaction: behindTheScenes(PROMPT_COMPACTION),

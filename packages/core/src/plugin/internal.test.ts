@@ -17,6 +17,7 @@ import * as Reference from "../reference.ts"
 import * as Skill from "../skill.ts"
 import { temporaryFolder, writeFiles } from "../testing/git-repository.ts"
 import { feedOf, recordLogs, servicesAt } from "../testing/services.ts"
+import { limits } from "../util/rule-limits.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -71,6 +72,22 @@ it("gives the built-in agents their rules", () =>
     expect(agents.explore!.system).not.toMatch(/bash/i)
   }))
 
+it("rules for all agents don't let plan and explore edit, unless their own do", () => {
+  const all = { action: "*", resource: "*", effect: "allow" }
+  const own = { action: "edit", resource: "docs/*", effect: "ask" }
+  return boot({ "zodezidez.json": { permissions: [all], agents: { plan: { permissions: [own] } } } }, function* () {
+    const agents = byId(yield* (yield* Agent.Service).all())
+    const effects = ["a.ts", "docs/a.txt", ".zodezidez/plans/a.md"].map((file) =>
+      ["build", "plan", "explore"].map((name) => evaluate("edit", file, agents[name]!.permissions).effect),
+    )
+    expect(effects).toEqual([
+      ["allow", "deny", "deny"],
+      ["allow", "ask", "deny"],
+      ["allow", "allow", "deny"],
+    ])
+  })
+})
+
 it("lays documents and Markdown files over the built-in agents", () => {
   const secrets = { action: "read", resource: "~/secrets/*", effect: "deny" }
   const own = { action: "bash", resource: "~/x", effect: "ask" }
@@ -97,7 +114,7 @@ it("lays documents and Markdown files over the built-in agents", () => {
     expect(agents.build).toEqual({
       ...Agent.Info.empty(Agent.defaultID),
       mode: "subagent",
-      permissions: [expanded, own],
+      permissions: [expanded, ...limits([own])],
     })
     expect(agents.plan!.permissions.at(-1)).toEqual(expanded)
     expect([agents.general!.model, agents.explore!.model]).toEqual([

@@ -1,24 +1,27 @@
-// Replaces and deletes files of the user's project, all of them or none. Each old file waits under another name until the
-// caller is done, so that undoing it all needs no room on the disk.
+// Replaces and deletes files of the user's project, all of them or none. Each old file is kept under another name until the
+// caller is done, so that undoing it all needs no room on the disk. This process may be killed at any moment, so a file that
+// is replaced is never missing where the disk has hard links.
 import { randomUUID } from "node:crypto"
-import { copyFile, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
+import { copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { sep } from "node:path"
 import { unlessMissing } from "./missing.ts"
 
 const folderOf = (path: Buffer) => path.subarray(0, Math.max(path.lastIndexOf("/"), path.lastIndexOf(sep)))
 const below = (folder: Buffer, name: string | Buffer) =>
   Buffer.concat([folder, Buffer.from(sep), typeof name === "string" ? Buffer.from(name) : name])
-const temporaryIn = (folder: Buffer) => below(folder, `.${randomUUID()}`)
 
-/** The new version may have been written on another disk. */
-const bring = async (from: Buffer, to: Buffer) => {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error
-    if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from, "buffer"), to)
-    else await copyFile(from, to)
-  }
+/** Whoever finds it, since this process was killed, must see what it is. Very long names have no room for more. */
+const temporaryIn = (folder: Buffer, path: Buffer, kind: "old" | "new") => {
+  const name = path.subarray(folderOf(path).length + 1)
+  return below(
+    folder,
+    Buffer.concat([name.subarray(0, name.length > 200 ? 0 : undefined), Buffer.from(`.${randomUUID()}.${kind}`)]),
+  )
+}
+
+const copy = async (from: Buffer, to: Buffer) => {
+  if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from, "buffer"), to)
+  else await copyFile(from, to)
 }
 
 /**
@@ -30,16 +33,20 @@ export const begin = (root: string) => {
   const old: Array<Buffer> = []
   const folders = new Map<string, Promise<void>>()
 
-  const remove = async (path: Buffer) => {
-    const setAside = async (folder: Buffer) => {
-      const place = temporaryIn(folder)
-      await rename(path, place)
+  const keep = async (path: Buffer, move: (path: Buffer, place: Buffer) => Promise<void>) => {
+    const moveInto = async (folder: Buffer) => {
+      const place = temporaryIn(folder, path, "old")
+      await move(path, place)
       return place
     }
     // Its own folder may have to go too, but another may be on another disk, or closed to the user.
-    const place = await setAside(Buffer.from(root)).catch(() => setAside(folderOf(path)))
+    const place = await moveInto(Buffer.from(root)).catch(() => moveInto(folderOf(path)))
     old.push(place)
-    steps.push(() => rename(place, path))
+    steps.push(async () => {
+      await rename(place, path)
+      // Two names of one file both stay.
+      await rm(place, { force: true })
+    })
   }
 
   const makeFolder = (folder: Buffer): Promise<void> => {
@@ -66,17 +73,25 @@ export const begin = (root: string) => {
   }
 
   return {
-    remove,
+    remove: (path: Buffer) => keep(path, rename),
     removeEmpty,
     /** Moves a file into its place, over the one that is there. */
     put: async (version: Buffer, path: Buffer) => {
       await makeFolder(folderOf(path))
-      const next = temporaryIn(folderOf(path))
-      steps.push(() => rm(next, { force: true }))
-      await bring(version, next)
-      if (await unlessMissing(lstat(path))) await remove(path)
-      await rename(next, path)
-      steps.push(() => rm(path))
+      const found = await unlessMissing(lstat(path))
+      if (!found) steps.push(() => rm(path, { force: true }))
+      // Some systems would link to what a symbolic link leads to.
+      else if (found.isFile()) await keep(path, link).catch(() => keep(path, rename))
+      else await keep(path, rename)
+      try {
+        await rename(version, path)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error
+        const next = temporaryIn(folderOf(path), path, "new")
+        steps.push(() => rm(next, { force: true }))
+        await copy(version, next)
+        await rename(next, path)
+      }
     },
     /** Does all that can be undone before it fails. */
     undo: async () => {

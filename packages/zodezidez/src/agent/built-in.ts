@@ -1,8 +1,9 @@
 // The agents that every project has, and the permission rules that all agents start from.
 import { join, relative } from "node:path"
 import * as Global from "@zodezidez/core/global"
+import { limits } from "@zodezidez/core/util/rule-limits"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
-import { fromConfig, limits, merge } from "../permission/rules.ts"
+import { fromConfig, merge } from "../permission/rules.ts"
 import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
 

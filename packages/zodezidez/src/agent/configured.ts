@@ -1,8 +1,9 @@
 // What the configuration makes of the agents: it changes built-in ones, removes them and adds more.
 import { parse as parseModel } from "@zodezidez/core/model"
 import { mergeDeep } from "@zodezidez/core/util/merge"
+import { limits } from "@zodezidez/core/util/rule-limits"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
-import { fromConfig, limits, merge } from "../permission/rules.ts"
+import { fromConfig, merge } from "../permission/rules.ts"
 import type { Info } from "./record.ts"
 
 type Entries = NonNullable<ConfigV1.Info["agent"]>

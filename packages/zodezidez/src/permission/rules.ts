@@ -1,27 +1,14 @@
 // What permission rules decide. Their order counts: the last rule that matches wins, unless it is looser than a limit.
 import * as Global from "@zodezidez/core/global"
+import { lastWord, lastWords } from "@zodezidez/core/util/rule-limits"
 import type * as PermissionConfig from "@zodezidez/core/v1/config/permission"
 import type { Rule, Ruleset } from "@zodezidez/schema/v1/permission"
 import { match } from "../util/wildcard.ts"
 
-/** Marks a limit. As a symbol it stays out of everything that clients and models get to see. */
-const LIMIT = Symbol("limit")
-
-const isLimit = (rule: Rule) => LIMIT in rule
-
-/** Makes limits of rules: those that come later can be stricter, but only another limit can be looser. */
-export const limits = (ruleset: Ruleset): Ruleset => ruleset.map((rule) => ({ ...rule, [LIMIT]: true }))
-
-const strictness = { allow: 0, ask: 1, deny: 2 }
-
-/** Of rules that all have a say, the last one and the last limit: the stricter decides. */
-export const lastWords = (matching: Ruleset) => [matching.at(-1), matching.findLast(isLimit)].filter((rule) => !!rule)
-
 /** Without a rule that matches, the user is asked. */
 export const evaluate = (permission: string, pattern: string, ...rulesets: ReadonlyArray<Ruleset>): Rule => {
   const matching = about(permission, merge(...rulesets)).filter((rule) => match(pattern, rule.pattern))
-  const [strictest] = lastWords(matching).toSorted((a, b) => strictness[b.action] - strictness[a.action])
-  return strictest ?? { action: "ask", permission, pattern: "*" }
+  return lastWord(matching, ({ action }) => action) ?? { action: "ask", permission, pattern: "*" }
 }
 
 export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()

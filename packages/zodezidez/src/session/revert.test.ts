@@ -100,6 +100,18 @@ it.skipIf(!hasSmallDisk)(`takes all files back or none when the disk is full (${
   ])
 })
 
+it.live("leaves a file alone that the project ignores by now, since that could not be brought again", () =>
+  withTurns(({ reverts, sessionID, messages, files, write }) =>
+    Effect.gen(function* () {
+      write({ ".gitignore": "b", b: "the user's" })
+      const { revert } = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+      expect([files(), revert?.unrestored]).toEqual([".gitignore:b a:1 b:the user's", [expect.stringMatching(/\/b$/)]])
+      yield* reverts.unrevert({ sessionID })
+      expect(files()).toBe(".gitignore:b a:2 b:the user's")
+    }),
+  ),
+)
+
 it.live("names the written files that no snapshot could bring back", () =>
   withTurns(
     ({ sessions, reverts, sessionID, messages, write, path }) =>

@@ -115,15 +115,19 @@ const make = Effect.gen(function* () {
     return yield* git.tree.capture({ repository, scopes: [scope], ignores, maximumUntrackedFileBytes })
   })
 
+  const none: ReadonlySet<RelativePath> = new Set()
+
+  /** Those of the paths that the project ignores by now. */
+  const ignoredAmong = Effect.fnUntraced(function* (paths: ReadonlyArray<RelativePath>) {
+    const repository = yield* (yield* InstanceState.get(states)).project
+    return repository ? yield* git.index.ignored({ repository, paths }) : none
+  })
+
   /** The instance's files that differ between two snapshots, without those that the project ignores. */
   const changedFiles = Effect.fnUntraced(function* (comparison: Git.Comparison) {
-    const { scope, project } = yield* InstanceState.get(states)
+    const { scope } = yield* InstanceState.get(states)
     const paths = (yield* git.tree.files(comparison)).filter((path) => isInScope(scope, path))
-    const repository = yield* project
-    const none: ReadonlySet<RelativePath> = new Set()
-    const ignored = repository
-      ? yield* Effect.orElseSucceed(git.index.ignored({ repository, paths }), () => none)
-      : none
+    const ignored = yield* Effect.orElseSucceed(ignoredAmong(paths), () => none)
     return paths.filter((path) => !ignored.has(path))
   })
 
@@ -215,8 +219,13 @@ const make = Effect.gen(function* () {
       return yield* Effect.gen(function* () {
         const { repository, hash: snapshot } = yield* take
         const { plan, found } = yield* inspect(repository, patches)
+        // The new snapshot leaves out what the project ignores by now, so such a file could not be brought back again.
+        const kept = yield* Effect.filter([...(yield* ignoredAmong([...plan.keys()]))], (path) =>
+          fs.existsSafe(absolutePath(worktree, path)),
+        )
         // A snapshot that is gone must not keep the others from being used.
-        const restored = new Map([...plan].filter(([path]) => found.get(path) !== "unknown"))
+        const isPossible = (path: RelativePath) => found.get(path) !== "unknown" && !kept.includes(path)
+        const restored = new Map([...plan].filter(([path]) => isPossible(path)))
         yield* Effect.logInfo("reverting", { hashes: [...new Set(restored.values())], files: restored.size })
         if (restored.size > 0) yield* git.tree.restore({ repository, files: restored })
         return { snapshot, unrestored: files.filter((file) => !restored.has(relativePath(worktree, file))) }

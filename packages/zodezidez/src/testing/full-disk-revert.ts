@@ -27,6 +27,9 @@ const report = withTurns(
       }
       return results
     }),
-  { before: { first: "1", large: text("a", 41_000), other: "1" }, turns: [{ first: "2", large: "b", other: text("c") }] },
+  {
+    before: { first: "1", large: text("a", 41_000), other: "1" },
+    turns: [{ first: "2", large: "b", other: text("c") }],
+  },
 )
 console.log(JSON.stringify(await Effect.runPromise(report)))

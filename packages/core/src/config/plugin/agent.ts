@@ -7,6 +7,7 @@ import * as FSUtil from "../../fs-util.ts"
 import * as Global from "../../global.ts"
 import { define } from "../../plugin/define.ts"
 import { overlayRequest } from "../../provider.ts"
+import { limits } from "../../util/rule-limits.ts"
 import { discover } from "./agent-files.ts"
 import { chooseModel } from "./model-choice.ts"
 
@@ -39,7 +40,8 @@ const apply = (draft: Agent.Draft, documents: ReadonlyArray<Config.Entry>, home:
       Object.assign(agent, settings)
       agent.model = chooseModel(agent.model, entry)
       overlayRequest(agent.request, request)
-      agent.permissions.push(...expand(isNew ? [...common, ...permissions] : permissions))
+      // No rule that is for all agents loosens those of one.
+      agent.permissions.push(...expand(isNew ? common : []), ...limits(expand(permissions)))
     })
   }
 }

@@ -36,9 +36,21 @@ it.live("saves no command that would be a pattern, and runs none that is denied"
     const rules = [rule("deny", "bash", "touch *")]
     const { call, requested, path } = yield* project({}, { rules, answer: "always" })
     for (const command of ["ls", "ls", "echo *", "echo x; true", "echo ?", "echo x"]) yield* call("bash", { command })
-    expect(requested()).toEqual(["bash ls", "bash echo *", "bash echo x; true", "bash echo ?", "bash echo x"])
-    expect(yield* call("bash", { command: "touch a" })).toBe("Unable to execute command: touch a")
+    const two = "bash echo x; true  echo x; true"
+    expect(requested()).toEqual(["bash ls", "bash echo *", two, "bash echo ?", "bash echo x"])
+    expect(yield* call("bash", { command: " touch a" })).toBe("Unable to execute command:  touch a")
     expect(existsSync(path("a"))).toBe(false)
+  }),
+)
+
+it.live("a rule for one command allows no other behind it, and an answer holds for the whole line", () =>
+  Effect.gen(function* () {
+    const rules = [rule("ask"), rule("allow", "bash", "echo *")]
+    const { call, requested } = yield* project({}, { rules, answer: "always" })
+    for (const command of ["echo 'a' \"b\"", "echo a; ls", "echo a\nls", "echo $(ls)", "echo a; ls"]) {
+      yield* call("bash", { command })
+    }
+    expect(requested()).toHaveLength(3)
   }),
 )
 

@@ -10,6 +10,7 @@ import * as FSUtil from "../../fs-util.ts"
 import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
 import * as AppProcess from "../../process.ts"
+import { isOneCommand } from "../../util/one-command.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
 import * as Approval from "./approval.ts"
@@ -84,9 +85,13 @@ const make = Effect.gen(function* () {
     const cwd = place.canonical
     yield* approval.reach(context, place)
     const warnings = (yield* externalCommandDirectories(command, cwd)).map(warning)
-    // What is saved is a pattern: "cat *" would also allow "cat x; rm -rf ~".
-    const save = /[*?]/.test(command) ? {} : { save: [command] }
-    yield* approval.ask(context, { action: "bash", resources: [command], ...save })
+    // The blank keeps a rule for the first command, such as "git *", from allowing those that may come after it. Quotes
+    // begin none.
+    const line = command.trim()
+    const resources = isOneCommand(line.replace(/["']/g, "")) ? [line] : [line, ` ${line}`]
+    // What is saved is a pattern, and would allow more than was asked for.
+    const save = /[*?]/.test(command) ? {} : { save: resources }
+    yield* approval.ask(context, { action: "bash", resources, ...save })
     if (!(yield* fs.isDir(cwd))) return yield* Effect.fail(new Error(`Not a directory: ${cwd}`))
 
     const shell = Config.latest(yield* config.entries(), "shell") ?? defaultShell()

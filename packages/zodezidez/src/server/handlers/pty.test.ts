@@ -109,15 +109,19 @@ describe("terminals", () => {
     expect((await call("GET", "/pty")).body).toEqual([])
   })
 
-  it("lose a client that does not read, and no other", async () => {
+  it("lose a client that does not read, and no other", { timeout: 300_000 }, async () => {
     const { directory, create } = project()
     const { id } = await create("read x; head -c 80000000 /dev/zero | tr '\\0' x; printf end; read y")
     const idle = await upgrade(`/pty/${id}/connect?directory=${directory}`)
     idle.pause()
     const busy = connect(id, { directory })
     await busy.ready()
+    // However long a busy machine takes for so much.
+    const complete = new Promise<void>((resolve) => {
+      busy.socket.addEventListener("message", ({ data }) => String(data).endsWith("end") && resolve())
+    })
     busy.socket.send("\n")
-    await eventually(() => expect(busy.frames.at(-1)).toMatch(/end$/))
+    await Promise.race([complete, busy.ended])
     expect(busy.text()).toHaveLength("\r\n".length + 80_000_000 + "end".length)
 
     let received = 0

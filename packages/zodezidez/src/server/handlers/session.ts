@@ -32,7 +32,7 @@ import { unknownWorkspace } from "../middleware/workspace-routing.ts"
 import { optionalBody } from "./optional-body.ts"
 import { answerMessages } from "./session-messages.ts"
 import { view } from "./session-view.ts"
-import { makeBackground, makeSummarize } from "./session-work.ts"
+import { makeBackground, makePromptAsync, makeSummarize } from "./session-work.ts"
 
 type Group = (typeof SessionApi)["groups"]["session"]
 
@@ -69,6 +69,7 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
   const todos = yield* Todo.Service
   const workspaces = yield* Workspace.Service
   const inBackground = yield* makeBackground
+  const promptAsync = yield* makePromptAsync
   const summarize = yield* makeSummarize
   const store = Context.make(Database.Service, yield* Database.Service).pipe(
     Context.add(InstanceStore.Service, yield* InstanceStore.Service),
@@ -162,7 +163,7 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       }),
       promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)
-        yield* inBackground("prompt_async", sessionID, prompts.prompt({ ...payload, sessionID }))
+        yield* promptAsync({ ...payload, sessionID })
       }),
       resume: Effect.fn("SessionHttpApi.resume")(function* ({ params: { sessionID } }) {
         yield* requireSession(sessionID)

@@ -2,7 +2,7 @@
 // are answered as their route declares them.
 
 import * as Database from "@zodezidez/core/database"
-import { DatabaseFileError, isDamage } from "@zodezidez/core/database/file-error"
+import { DatabaseFileError, isDamage, isDiskFull, reasonOf } from "@zodezidez/core/database/file-error"
 import { NamedError } from "@zodezidez/core/util/error"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { logUnexpected } from "@zodezidez/server/unexpected"
@@ -38,6 +38,11 @@ const answer = Effect.fnUntraced(function* (defect: unknown, cause: Cause.Cause<
     const { name, data, message } = new DatabaseFileError(Database.path(), defect)
     yield* Effect.logError(message)
     return HttpServerResponse.jsonUnsafe({ name, data }, { status: 500 })
+  }
+  if (isDiskFull(defect)) {
+    const message = reasonOf(defect)
+    yield* Effect.logError(message)
+    return HttpServerResponse.jsonUnsafe(new NamedError.Unknown({ message }).toObject(), { status: 500 })
   }
   const fields = yield* logUnexpected("failed", { error: describe(defect), cause: Cause.pretty(cause) })
   return HttpServerResponse.jsonUnsafe(new NamedError.Unknown(fields).toObject(), { status: 500 })

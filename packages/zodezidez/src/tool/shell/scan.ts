@@ -5,6 +5,7 @@ import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Global from "@zodezidez/core/global"
 import * as AppProcess from "@zodezidez/core/process"
 import * as Shell from "@zodezidez/core/shell"
+import { isOneCommand } from "@zodezidez/core/util/one-command"
 import { normalizePath, windowsPath } from "@zodezidez/core/util/path"
 import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
@@ -46,9 +47,6 @@ const shellVariables = new RegExp(
 const acts = ({ name, text }: Assignment, environment: Environment) =>
   /[$`[]/.test(text) || Object.hasOwn(environment, name) || shellVariables.test(name)
 
-/** Nothing that these characters make up can begin another command. */
-const oneCommand = /^[\p{L}\p{N} _./:@+,=~*?-]*$/u
-
 /** The patterns for the commands of a text. `reading` is missing where nothing here can read its language. */
 export const commandPatterns = (text: string, reading: Reading | undefined, environment: Environment = {}) => {
   const patterns = new Set<string>()
@@ -65,7 +63,7 @@ export const commandPatterns = (text: string, reading: Reading | undefined, envi
   const whole = text.trim()
   if (!reading?.complete && whole !== "") patterns.add(whole)
   // The blank keeps a rule for the first command, such as "git *", from allowing those that may come after it.
-  if (!reading?.complete && !oneCommand.test(whole)) patterns.add(` ${whole}`)
+  if (!reading?.complete && !isOneCommand(whole)) patterns.add(` ${whole}`)
   return { patterns, always }
 }
 

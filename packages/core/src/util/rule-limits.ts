@@ -1,0 +1,21 @@
+// How permission rules are weighed, in both generations: the last one that matches wins, unless it is looser than a limit.
+
+type Action = "allow" | "ask" | "deny"
+type Rules<Rule> = ReadonlyArray<Rule>
+
+/** Marks a limit. As a symbol it stays out of everything that clients and models get to see. */
+const LIMIT = Symbol("limit")
+
+/** Makes limits of rules: those that come later can be stricter, but only another limit can be looser. */
+export const limits = <Rule extends object>(rules: Rules<Rule>): Rules<Rule> =>
+  rules.map((rule) => ({ ...rule, [LIMIT]: true }))
+
+/** Of rules that all have a say, the last one and the last limit: the stricter decides. */
+export const lastWords = <Rule extends object>(matching: Rules<Rule>): Rules<Rule> =>
+  [matching.at(-1), matching.findLast((rule) => LIMIT in rule)].filter((rule) => !!rule)
+
+const strictness = { allow: 0, ask: 1, deny: 2 }
+
+/** The rule that decides. */
+export const lastWord = <Rule extends object>(matching: Rules<Rule>, actionOf: (rule: Rule) => Action) =>
+  lastWords(matching).toSorted((a, b) => strictness[actionOf(b)] - strictness[actionOf(a)])[0]

@@ -110,22 +110,24 @@ test("a text over its limit is refused unread, and two quick batches share one t
   expect(shownToasts().at(-1)).toBe(TOO_LARGE)
 })
 
-test("documents are staged in one call, and a failed batch does not stop the next", async () => {
+test("documents are staged in one call without the unreadable, and a failed batch does not stop the next", async () => {
   const staged = { name: "a.CSV", path: ".zodezidez/documents/1-a.CSV" }
   const desktop = createDesktop({}, { stageProjectDocuments: () => ({ imported: [staged], skipped: ["b.docx"] }) })
   const { draft, attached, intake } = start()
-  await intake.add([file("a.CSV", "1,2"), file("b.docx"), file("big.pdf", mebibytes(21))])
+  const closed = Object.assign(file("closed.xlsx"), { arrayBuffer: async () => failWith("Not readable")() })
+  await intake.add([closed, file("a.CSV", "1,2"), file("b.docx"), file("big.pdf", mebibytes(21)), file("a.txt")])
   expect(desktop.calls("stageProjectDocuments").map(([{ files }]) => files.map(({ name }) => name))).toEqual([
     ["a.CSV", "b.docx"],
   ])
-  expect(draft.stagedDocuments).toEqual([staged])
+  expect([draft.stagedDocuments, attached()]).toEqual([[staged], ["a.txt text/plain"]])
 
   desktop.script({ stageProjectDocuments: failWith("Диск полон") })
   void intake.add([file("c.xlsx"), file("lost.txt")])
   await intake.add([file("next.txt")])
-  expect(attached()).toEqual(["next.txt text/plain"])
+  expect(attached()).toEqual(["a.txt text/plain", "next.txt text/plain"])
   expect(shownToasts()).toEqual([
     "Размер документа не должен превышать 20 МБ. Не добавлено файлов: 1.",
+    "Не удалось прочитать файл: closed.xlsx",
     "Не удалось добавить документов: 1.",
     "Диск полон",
   ])

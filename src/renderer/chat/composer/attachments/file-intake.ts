@@ -41,7 +41,15 @@ export class FileIntake {
     reportCount("Размер документа не должен превышать 20 МБ. Не добавлено файлов", documents.length - fitting.length)
     if (fitting.length === 0) return
 
-    const files = await Promise.all(fitting.map(async (file) => ({ name: file.name, data: await file.arrayBuffer() })))
+    const unreadable: string[] = []
+    const read = fitting.map(async (file) => {
+      const data = await file.arrayBuffer().catch(() => void unreadable.push(file.name))
+      return data ? [{ name: file.name, data }] : []
+    })
+    const files = (await Promise.all(read)).flat()
+    if (unreadable.length > 0) toasts.error(`${READ_FAILURE}: ${unreadable.join(", ")}`)
+    if (files.length === 0) return
+
     const { imported, skipped } = await desktopApi.stageProjectDocuments(workspace, files)
     reportCount("Не удалось добавить документов", skipped.length)
     const { stagedDocuments = [], setStagedDocuments } = this.#draft()

@@ -104,6 +104,19 @@ test.each([
   expect(panel.store.tabs).toHaveLength(left)
 })
 
+test("a side chat with a draft is not closed without a word", async () => {
+  await show()
+  await button("Чат").click()
+  await button("Старый чат").click()
+  await page.getByRole("textbox", { name: "Сообщение" }).fill("Длинный вопрос")
+  await button("Закрыть вкладку Старый чат").click()
+  await button("Отмена").click()
+  await expect.element(page.getByRole("textbox", { name: "Сообщение" })).toHaveValue("Длинный вопрос")
+  await button("Закрыть вкладку Старый чат").click()
+  await button("Отменить изменения").click()
+  expect(titles()).toEqual([])
+})
+
 test("a worktree chosen by a review tab that has closed meanwhile retargets no other", () => {
   const selectGitWorktree = vi.fn()
   const panel = new PanelController(() => ({ ...project, selectGitWorktree }))

@@ -2,7 +2,7 @@
 // (`AppController`) and a side chat (`ChatSessionController`) both have this face, so one screen draws either.
 import type { PermissionReply, PromptAttachment, StagedDocument } from "../../bridge/records/chat.ts"
 import type { PresentedBlock } from "./presented-message.ts"
-import type { PromptContent } from "./run/prompt.ts"
+import { isEmptyPrompt, type PromptContent } from "./run/prompt.ts"
 import type { QueuedMessage } from "./run/prompt-queue.svelte.ts"
 import type { ChatParts } from "./session/chat-parts.ts"
 import { type EditMode, submitEditedMessage } from "./session/edit-message.ts"
@@ -32,6 +32,12 @@ export class ChatControls {
   }
   set stagedDocuments(stagedDocuments: StagedDocument[]) {
     this.#parts.draft.stagedDocuments = stagedDocuments
+  }
+
+  /** Prompts that exist nowhere else: the draft, and what is queued in any chat. */
+  get hasUnsentPrompts() {
+    const { draft, queue } = this.#parts
+    return !isEmptyPrompt(draft) || !queue.isEmpty
   }
 
   /** Empty for a new chat. */

@@ -151,6 +151,13 @@ describe("reverting and editing", () => {
     expect(chat.messages).toEqual(turns(60))
   })
 
+  test("a search for what a revert left ends, whatever the server answers", async () => {
+    const { desktop, chat } = await openChatSession()
+    desktop.script({ listMessages: () => ({ messages: steps(1), nextCursor: crypto.randomUUID() }) })
+    const opening = chat.open({ sessionID: "b", directory: workspace.directory, revertMessageID: "u" })
+    await expect(opening).rejects.toThrow("Сервер вернул слишком много сообщений")
+  })
+
   test.each(["checkpoint", "messages"] as const)(
     "an edit by %s replaces the turn and leaves the draft",
     async (mode) => {

@@ -151,6 +151,11 @@ describe("unsaved edits", () => {
     )
     await expect.element(userButton).toBeVisible()
     expect(holdsWindow()).toBe(false)
+    const draft = page.getByRole("textbox", { name: "Сообщение" })
+    await draft.fill("Длинный вопрос")
+    await expect.poll(holdsWindow).toBe(true)
+    await draft.clear()
+    await expect.poll(holdsWindow).toBe(false)
     edit()
     await expect.poll(holdsWindow).toBe(true)
 

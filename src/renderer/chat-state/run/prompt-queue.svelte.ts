@@ -39,6 +39,11 @@ export class PromptQueue {
     this.#openChat = openChat
   }
 
+  /** Of all chats. */
+  get isEmpty() {
+    return this.#all.length === 0
+  }
+
   find(id: string) {
     return this.currentMessages.find((queued) => queued.id === id)
   }

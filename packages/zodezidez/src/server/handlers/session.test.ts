@@ -326,6 +326,24 @@ it("a prompt for which the disk has no room is refused, and works later", async 
   await eventually(async () => expect((await call("GET", `${path}/message`)).body).toHaveLength(1))
 })
 
+it("a turn can be taken back in a folder that has become a repository since", async () => {
+  const fresh = folder({ "zodezidez.json": readFileSync(join(directory, "zodezidez.json"), "utf8"), "a.txt": "mine" })
+  const query = `?directory=${encodeURIComponent(fresh)}`
+  const { id } = (await call("POST", `/session${query}`)).body
+  const path = `/session/${id}`
+  const isIdle = async () => expect((await call("GET", `/session/status${query}`)).body).toEqual({})
+
+  execFileSync("git", ["init", "-q"], { cwd: fresh })
+  reply({ tool: "write", input: { filePath: join(fresh, "a.txt"), content: "theirs" } })
+  reply({ text: "Done." })
+  expect((await call("POST", `${path}/prompt_async${query}`, text("Write it"))).status).toBe(204)
+  await eventually(() => expect(readFileSync(join(fresh, "a.txt"), "utf8")).toBe("theirs"))
+  await eventually(isIdle)
+  const [{ info: prompt }] = (await call("GET", `${path}/message${query}`)).body
+  expect((await call("POST", `${path}/revert${query}`, { messageID: prompt.id })).status).toBe(200)
+  expect(readFileSync(join(fresh, "a.txt"), "utf8")).toBe("mine")
+})
+
 it("a part is changed only where it belongs", async () => {
   const path = await create()
   const { body } = await call("POST", `${path}/message`, { ...text("Helo"), noReply: true })

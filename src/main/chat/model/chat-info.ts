@@ -19,8 +19,15 @@ export function projectRoot(project: unknown): string | undefined {
 export const getProjectDirectory = (session: Loose) =>
   textOf(session.directory) ?? textOf(fieldsOf(session.project).worktree) ?? ""
 
-export const getProjectName = ({ project, directory }: Loose) =>
-  textOf(fieldsOf(project).name) ?? lastSegment(projectRoot(project) ?? textOf(directory) ?? "") ?? "Проект"
+/**
+ * The folder of the project under which a chat is listed. The folders outside Git share one project with those that have
+ * no commit yet, and it names the root of the one that was opened last.
+ */
+export const chatProjectRoot = (session: Loose) =>
+  (fieldsOf(session.project).id === "global" ? undefined : projectRoot(session.project)) ?? getProjectDirectory(session)
+
+export const getProjectName = (session: Loose) =>
+  textOf(fieldsOf(session.project).name) ?? lastSegment(chatProjectRoot(session)) ?? "Проект"
 
 export const getSessionRevertMessageID = (session: Loose) => textOf(fieldsOf(session.revert).messageID)
 

@@ -5,7 +5,7 @@ import { sessionRefKey, workspaceRefKey } from "../../../bridge/records/workspac
 import { requestJson, type ServerAddress } from "../../server/request.ts"
 import { listProjects, localProject } from "../client/projects.ts"
 import { listOverviewSessions } from "../client/sessions.ts"
-import { getProjectDirectory, getProjectName, projectRoot, type Session, toChatInfo } from "../model/chat-info.ts"
+import { chatProjectRoot, getProjectDirectory, getProjectName, type Session, toChatInfo } from "../model/chat-info.ts"
 import { fieldsOf, textOf } from "../model/loose.ts"
 
 const CHAT_OVERVIEW_REQUEST_TIMEOUT_MS = 10_000
@@ -15,7 +15,7 @@ function projectsFromSessions(sessions: readonly Session[], known: readonly Chat
   const projects = new Map(known.map((project) => [project.directory, project]))
   for (const session of sessions) {
     const directory = getProjectDirectory(session)
-    const root = projectRoot(session.project) ?? directory
+    const root = chatProjectRoot(session)
     if (!root) continue
     const project = projects.get(root) ?? localProject(getProjectName(session), root)
     const { worktrees = [] } = project

@@ -179,6 +179,8 @@ describe("an SSH project", () => {
       body: [
         { id: "ses_1", directory, project: { worktree: "/repo" } },
         { id: "ses_2", directory: "/repo", project: { worktree: "/repo" } },
+        // Another folder of that project has been opened since, and has no commit yet.
+        { id: "ses_3", directory: "/notes", project: { id: "global", worktree: "/repo" } },
       ],
     }
     host.server.routes["GET /path"] = { body: { directory } }
@@ -208,11 +210,12 @@ describe("an SSH project", () => {
     const overview = () => page.request("chats:overview") as Promise<ChatOverview>
     expect((await overview()).projects).toMatchObject([
       { name: "Имя", directory: "/repo", worktrees: [directory] },
+      { name: "notes", directory: "/notes" },
       { workspace, overviewLoading: true },
     ])
     await until("session-overview-changed")
     const { chats, projects } = await overview()
-    expect(chats.slice(2)).toMatchObject([{ id: "ses_1", workspace }])
-    expect(projects[1]).not.toHaveProperty("overviewLoading")
+    expect(chats.slice(3)).toMatchObject([{ id: "ses_1", workspace }])
+    expect(projects[2]).not.toHaveProperty("overviewLoading")
   })
 })

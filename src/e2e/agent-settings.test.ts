@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { type Files, repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
+import { sha256 } from "@zodezidez/core/util/hash"
 import { MessageID } from "@zodezidez/schema/v1/session"
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest"
 import type { McpServerConfig } from "../bridge/records/agent-settings.ts"
@@ -204,6 +205,17 @@ it("changes of a mode only what the form changed", async () => {
   await expect(bridge.redaroZiverEdozOdez({ ...global, id: "a" })).rejects.toThrow(SET_ELSEWHERE)
 })
 
+it("replaces a mode's text that was changed by hand only with a second save", async () => {
+  const { global, globalConfig } = await open({}, { mode: { a: { prompt: "показано" } } })
+  expect(await bridge.veveVizirAzarUrova(global)).toMatchObject([{ id: "a", prompt: "показано" }])
+  writeFiles(globalFolder, { "zodezidez.json": '{"mode": {"a": {"prompt": "от руки"}}}' })
+  const save = () => bridge.vudoVozarEdorErir({ ...global, mode: { id: "a", prompt: "из формы" } })
+  await expect(save()).rejects.toThrow("изменили в файле")
+  expect(await bridge.veveVizirAzarUrova(global)).toMatchObject([{ id: "a", prompt: "от руки" }])
+  await save()
+  expect(globalConfig().mode).toEqual({ a: { prompt: "из формы" } })
+})
+
 describe("rules", () => {
   it.each(["project", "global"] as const)(
     "added at once to the %s scope reach the model in the next turn",
@@ -247,14 +259,16 @@ describe("rules", () => {
     const outside = temporaryFolder({ "secret.md": "тайна" })
     symlinkSync(outside, join(directory, "link"))
     expect(await bridge.listProjectRules(project)).toEqual([
-      { source: "own.md", content: "a", editable: true },
-      { source: "new/missing.md", content: "", editable: true },
+      { source: "own.md", content: "a", revision: sha256("a"), editable: true },
+      { source: "new/missing.md", content: "", revision: sha256(""), editable: true },
       { source: "docs/*.md", editable: false },
       { source: "link/secret.md", editable: false },
     ])
-    const save = (rule: object) => bridge.saveProjectRule({ ...project, content: "b", ...rule })
+    const save = (rule: object) => bridge.saveProjectRule({ ...project, revision: sha256("a"), content: "b", ...rule })
     await expect(save({ source: "link/secret.md" })).rejects.toThrow("Это правило нельзя изменить из настроек")
-    await save({ source: "own.md" })
+    const { revision } = await save({ source: "own.md" })
+    await expect(save({ source: "own.md" })).rejects.toThrow("Файл правила изменён в другом месте")
+    await save({ source: "own.md", revision })
     await bridge.deleteProjectRule({ ...project, source: "own.md" })
     expect(text("own.md")).toBe("b")
     await expect(save({ source: "own.md" })).rejects.toThrow("Правило больше не подключено")

@@ -94,14 +94,18 @@ export interface ProjectRule {
   source: string
   /** Absent for a rule that is not editable, too long or unreadable. */
   content?: string
+  /** Of the text as it was read; a save names the revision that it replaces. */
+  revision?: string
   editable: boolean
 }
 
-export type SavedProjectRule = ProjectRule & { content: string; editable: true }
+export type SavedProjectRule = ProjectRule & { content: string; revision: string; editable: true }
 
 /** A `source` changes that rule; a `title` makes a new one. */
 export type ProjectRuleSaveRequest = ScopeRequest & {
   source?: string | undefined
+  /** That of the text which the save may replace; without it any. */
+  revision?: string | undefined
   title?: string | undefined
   content: string
 }

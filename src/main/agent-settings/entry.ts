@@ -12,10 +12,12 @@ import {
   type ScopeFiles,
   valueAt,
 } from "../config-files/config-file.ts"
-import { requireReferencedFiles, withAbsoluteReferences, withReferences } from "./references.ts"
+import { hasReference, requireReferencedFiles, withAbsoluteReferences, withReferences } from "./references.ts"
 import { disposeConfig, getZodezIdezConfig, type SettingsTarget, scopeFiles } from "./target.ts"
 
 export const SET_ELSEWHERE = "Эта настройка задана в другой области"
+const CHANGED_BY_HAND =
+  "Эту настройку изменили в файле. Обновите список, чтобы увидеть её, или сохраните ещё раз, чтобы заменить."
 export const CLEARED_ELSEWHERE = `${SET_ELSEWHERE}: очистить её можно только там`
 
 type Section = "mcp" | "mode"
@@ -81,6 +83,25 @@ function replacement(scope: ScopeFiles, keys: Keys, value: unknown): PlacedEdit[
   if (value === undefined || typeof value !== "object" || Array.isArray(value)) return edits
   return [...edits, ...placeEdit(scope, { keys, value: undefined }).slice(0, -1)]
 }
+
+/**
+ * The server keeps its copy of the files, and the form shows that copy. A newer text in a file was never shown, so it is
+ * replaced only by a second save.
+ */
+export async function refuseOutdated(target: SettingsTarget, entry: Entry, edits: readonly PlacedEdit[]) {
+  const isNewer = ({ path, keys, value }: PlacedEdit) => {
+    const spelled = valueAt(entry.scope.stored.find((file) => file.path === path)?.config, keys)
+    if (value === undefined || !isText(spelled) || hasReference(JSON.stringify(spelled))) return false
+    return !isDeepStrictEqual(spelled, valueAt(entry.resolved, keys.slice(entry.keys.length)))
+  }
+  if (!edits.some(isNewer)) return
+  await disposeConfig(target)
+  // A layer over this file may say something else, and then the server has not missed anything.
+  const read = valueAt(await getZodezIdezConfig(target), entry.keys)
+  if (!isDeepStrictEqual(read, entry.resolved)) throw new Error(CHANGED_BY_HAND)
+}
+
+const isText = (value: unknown) => typeof value === "string" || Array.isArray(value)
 
 export async function writeEdits(target: SettingsTarget, edits: readonly PlacedEdit[]) {
   for (const { path, value } of edits) await requireReferencedFiles(target.files, path, value)

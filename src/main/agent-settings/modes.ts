@@ -1,7 +1,15 @@
 // The user's own working modes: the entries of the configuration's `mode`, each of which the server offers as an agent.
 import type { ModeEntry } from "../../bridge/records/agent-settings.ts"
 import { booleanOf, fieldsOf, type Loose, oneOf, present, recordOf } from "../chat/model/loose.ts"
-import { changedFields, deleteZodezIdezConfigEntry, entryEdits, fieldEdits, readEntry, writeEdits } from "./entry.ts"
+import {
+  changedFields,
+  deleteZodezIdezConfigEntry,
+  entryEdits,
+  fieldEdits,
+  readEntry,
+  refuseOutdated,
+  writeEdits,
+} from "./entry.ts"
 import { getZodezIdezConfig, type SettingsTarget } from "./target.ts"
 import { positiveIntegerOf, serverName, trimmedOf } from "./values.ts"
 
@@ -49,7 +57,9 @@ export async function vudoVozarEdorErir(target: SettingsTarget, mode: Loose) {
   // Leaving the flag out would let another layer's "hidden" through.
   const isHiddenElsewhere = entry.inherited.hidden === true || entry.own.hidden === undefined
   if (shown.hidden && fields.hidden === undefined && isHiddenElsewhere) changes.hidden = false
-  await writeEdits(target, isNew ? entryEdits(entry, fields) : fieldEdits(entry, changes))
+  const edits = isNew ? entryEdits(entry, fields) : fieldEdits(entry, changes)
+  await refuseOutdated(target, entry, edits)
+  await writeEdits(target, edits)
 }
 
 /** Deletes a mode. */

@@ -1,13 +1,15 @@
 // Rules: files of instructions that the agent reads with every task. The host edits only those inside the project or
 // the user's configuration folder, and deletes only those of its own rules folder.
+import { sha256 } from "@zodezidez/core/util/hash"
 import type { ProjectRule, SavedProjectRule } from "../../bridge/records/agent-settings.ts"
-import { present } from "../chat/model/loose.ts"
 import { liesInside } from "../config-files/file-steps.ts"
 import { connectRule, disconnectRule, projectRuleSources } from "./rule-sources.ts"
 import { type SettingsTarget, serverFolder } from "./target.ts"
 
 const RULES_FOLDER = "rurer-evevo"
 const MAX_RULE_LENGTH = 100_000
+const CHANGED_ELSEWHERE =
+  "Файл правила изменён в другом месте. Скопируйте свой текст и откройте раздел заново, чтобы увидеть новый."
 
 export function ruleFileName(title: string) {
   const name = title
@@ -58,18 +60,19 @@ export async function listProjectRules(target: SettingsTarget): Promise<ProjectR
     sources.map(async (source) => {
       const path = await folders.editableRulePath(source)
       if (!path) return { source, editable: false }
-      const content = await target.files.read(path).then(
-        (text = "") => (text.length > MAX_RULE_LENGTH ? undefined : text),
+      const read = await target.files.read(path).then(
+        (content = "") => (content.length > MAX_RULE_LENGTH ? undefined : { content, revision: sha256(content) }),
         // The page says that the text can't be shown.
         () => undefined,
       )
-      return present({ source, content, editable: true })
+      return { source, ...read, editable: true }
     }),
   )
 }
 
 interface RuleInput {
   readonly source?: string | undefined
+  readonly revision?: string | undefined
   readonly title?: string | undefined
   readonly content: string
 }
@@ -85,9 +88,9 @@ export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): 
     if (rule.source && !isConnected) throw new Error("Правило больше не подключено")
     const path = await folders.editableRulePath(source)
     if (!path) throw new Error("Это правило нельзя изменить из настроек")
-    if (!rule.source && (await files.read(path)) !== undefined) {
-      throw new Error("Правило с таким названием уже существует")
-    }
+    const stored = await files.read(path)
+    if (!rule.source && stored !== undefined) throw new Error("Правило с таким названием уже существует")
+    if (rule.revision && sha256(stored ?? "") !== rule.revision) throw new Error(CHANGED_ELSEWHERE)
 
     await files.replace(path, content)
     try {
@@ -96,7 +99,7 @@ export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): 
       await folders.removeIfManaged(path)
       throw error
     }
-    return { source, content, editable: true }
+    return { source, content, revision: sha256(content), editable: true }
   })
 }
 

@@ -107,8 +107,10 @@ it("a skill that is written or edited is not lost by another tab, Escape or a us
   await tab("Пользовательские")
   await name.fill("notes")
   await leaveAndStay(() => userEvent.keyboard("{Escape}"))
+  await leaveAndStay(() => button("Закрыть форму нового навыка").click())
   await expect.element(name).toHaveValue("notes")
   await button("Закрыть форму нового навыка").click()
+  await button("Отменить изменения").click()
 
   await button("Редактировать").click()
   await editor.fill("Стало")

@@ -3,7 +3,7 @@ import { own } from "@zodezidez/core/util/merge"
 import type { McpServerConfig, McpServerView } from "../../../bridge/records/agent-settings.ts"
 import { fieldsOf, type Loose, recordOf } from "../../chat/model/loose.ts"
 import { requestJson } from "../../server/request.ts"
-import { deleteZodezIdezConfigEntry, readEntry, writeEdits } from "../entry.ts"
+import { deleteZodezIdezConfigEntry, readEntry, refuseOutdated, writeEdits } from "../entry.ts"
 import { getZodezIdezConfig, type SettingsTarget } from "../target.ts"
 import { serverName } from "../values.ts"
 import { mcpInput, mcpStatus, validateMcpInput, viewConfig } from "./config.ts"
@@ -39,7 +39,10 @@ export async function listMcpServers(target: SettingsTarget): Promise<McpServerV
 export async function saveMcpServer(target: SettingsTarget, request: { name: string; config: unknown }) {
   const name = serverName(request.name)
   const config = validateMcpInput(request.config)
-  await writeEdits(target, mcpEdits(await readEntry(target, "mcp", name), config))
+  const entry = await readEntry(target, "mcp", name)
+  const edits = mcpEdits(entry, config)
+  await refuseOutdated(target, entry, edits)
+  await writeEdits(target, edits)
   const { entries, statuses } = await readServers(target)
   return view(name, mcpInput(own(entries, name)) ?? config, statuses)
 }

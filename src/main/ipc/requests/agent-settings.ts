@@ -51,9 +51,11 @@ export const projectRuleSaveRequest = (value: unknown): Settings.ProjectRuleSave
   const content = requiredName(input.content, "Текст правила не указан")
   if (content.length > 100_000) return refuse("Текст правила не должен превышать 100 000 символов")
   const source = input.source !== undefined && requiredName(input.source, "Источник правила указан некорректно")
+  const revision = input.revision !== undefined && requiredName(input.revision, "Версия правила указана некорректно")
   const title = (input.title !== undefined || !source) && requiredName(input.title, "Название правила не указано")
   if (title && title.length > 100) return refuse("Название правила не должно превышать 100 символов")
-  return { ...zodezidezScopeRequest(input), ...(source && { source }), ...(title && { title }), content }
+  const named = { ...(source && { source }), ...(revision && { revision }), ...(title && { title }) }
+  return { ...zodezidezScopeRequest(input), ...named, content }
 }
 
 export const projectRuleDeleteRequest = (value: unknown): Settings.ProjectRuleDeleteRequest => ({

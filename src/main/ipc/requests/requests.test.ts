@@ -127,12 +127,14 @@ validates(settings.executionSettingsSaveRequest, { ...scoped, settings: {} }, [
 ])
 validates(
   settings.projectRuleSaveRequest,
-  { ...scoped, source: "a.md", content: "c" },
-  [{ source: undefined, title: text(100) }],
+  { ...scoped, source: "a.md", revision: "r", content: "c" },
+  [{ source: undefined, revision: undefined, title: text(100) }],
   [{ source: undefined }, "Название правила не указано"],
   [{ title: " " }, "Название правила не указано"],
   [{ title: text(101) }, "Название правила не должно превышать 100 символов"],
   [{ source: null }, "Источник правила указан некорректно"],
+  [{ revision: undefined }],
+  [{ revision: "" }, "Версия правила указана некорректно"],
   [{ content: text(100_001) }, "Текст правила не должен превышать 100 000 символов"],
 )
 

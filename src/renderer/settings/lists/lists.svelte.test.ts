@@ -35,6 +35,21 @@ describe("modes", () => {
     await expect.element(field("Название")).toHaveValue(" Новое имя ")
   })
 
+  it("ask before another one takes the place of a text in the form", async () => {
+    scriptDesktop({ veveVizirAzarUrova: () => [mine, { id: "other" }] })
+    await render(ModesSection, { workspace })
+    await button("Изменить mine").click()
+    await button("Изменить other").click()
+    await expect.element(field("Название")).toHaveValue("other")
+    await field("Инструкция режима").fill("черновик")
+    await button("Изменить mine").click()
+    await button("Отмена").click()
+    await expect.element(field("Инструкция режима")).toHaveValue("черновик")
+    await button("Изменить mine").click()
+    await button("Отменить изменения").click()
+    await expect.element(field("Описание")).toHaveValue("Моё")
+  })
+
   it.each([
     ["План", { id: "plan-2", name: "План" }],
     ["Review", { id: "review-2", name: "Review" }],
@@ -101,6 +116,17 @@ describe("rules", () => {
     await button("Удалить правило").click()
     await expect.poll(isDirty).toBe(false)
     expect(unsavedEdits.exist).toBe(false)
+  })
+
+  it("count the text of a new one also while its form is closed", async () => {
+    const onDirtyChange = vi.fn()
+    scriptDesktop({ listProjectRules: () => [] })
+    await render(RulesSection, { workspace, onDirtyChange })
+    await button("Добавить").click()
+    await field("Название").fill("Стиль")
+    await button("Закрыть форму нового правила").click()
+    await expect.element(field("Название")).not.toBeInTheDocument()
+    expect(onDirtyChange).toHaveBeenLastCalledWith(true)
   })
 
   it("ask before another scope drops an edit", async () => {
@@ -172,7 +198,8 @@ describe("MCP", () => {
   })
 
   it("guards the edit of a server until it is discarded", async () => {
-    scriptDesktop({ listMcpServers: () => [server], listMcpRegistryServers: () => ({ servers: [] }) })
+    let { config } = server
+    scriptDesktop({ listMcpServers: () => [{ ...server, config }], listMcpRegistryServers: () => ({ servers: [] }) })
     const onDirtyChange = vi.fn()
     await render(McpSection, { workspace, onDirtyChange })
     await tab("MCP Расширения").click()
@@ -181,7 +208,12 @@ describe("MCP", () => {
     await button("Изменить x-a").click()
     await field("Рабочая папка").fill("/other")
     await expect.element(button("Удалить x-a")).toBeDisabled()
+    config = { type: "local", command: ["b"] }
+    await tab("MCP Расширения").click()
     expect(onDirtyChange).toHaveBeenLastCalledWith(true)
+    await tab("Редактировать MCP").click()
+    await expect.element(field("Команда")).toHaveValue("b")
+    await expect.element(field("Рабочая папка")).toHaveValue("/other")
     await button("Закрыть").click()
     await button("Отменить изменения").click()
     await expect.poll(() => onDirtyChange.mock.lastCall).toEqual([false])

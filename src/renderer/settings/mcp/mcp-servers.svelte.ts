@@ -1,6 +1,6 @@
 // The MCP servers of one scope, and the draft of a new one. The page knows the names of their secrets, never the values.
-import { SvelteSet } from "svelte/reactivity"
-import type { McpServerView } from "../../../bridge/records/agent-settings.ts"
+import { SvelteMap } from "svelte/reactivity"
+import type { McpServerView, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import type { Scope } from "../../../bridge/records/common.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
@@ -8,8 +8,7 @@ import { desktopApi } from "../../state/desktop-api.ts"
 import { settingsErrorText } from "../requests/error-text.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
 import { emptyDraft, INVALID_DRAFT, isBlankDraft, newServerOf } from "./server-draft.ts"
-
-export const SAVE_FAILED = "Не удалось сохранить MCP-сервер"
+import { SAVE_FAILED, ServerEditor } from "./server-editor.svelte.ts"
 
 export class McpServers {
   scope = $state<Scope>("global")
@@ -25,10 +24,12 @@ export class McpServers {
   readonly loading = new SectionRequest()
   readonly adding = new SectionRequest({ within: this.loading })
   readonly #deleting = new SectionRequest({ within: this.loading })
-  readonly #dirtyRows = new SvelteSet<string>()
+  /** By the server's name. They outlive their rows, which go with every reload and change of tab. */
+  readonly #editors = new SvelteMap<string, ServerEditor>()
 
   readonly busy = $derived(this.adding.running || this.#deleting.running)
-  readonly dirty = $derived((this.formOpen && !isBlankDraft(this.draft)) || this.#dirtyRows.size > 0)
+  readonly draftDirty = $derived(this.formOpen && !isBlankDraft(this.draft))
+  readonly dirty = $derived(this.draftDirty || [...this.#editors.values()].some((editor) => editor.dirty))
 
   constructor(workspace: WorkspaceTarget | undefined) {
     this.workspace = workspace
@@ -50,19 +51,23 @@ export class McpServers {
 
   changeScope = (scope: Scope) => {
     if (this.dirty) this.closeForm()
+    this.#editors.clear()
     this.scope = scope
     this.list = []
     this.loaded = false
     void this.load()
   }
 
-  setRowDirty(name: string, dirty: boolean) {
-    if (dirty) this.#dirtyRows.add(name)
-    else this.#dirtyRows.delete(name)
+  /** Call it while the server's row starts. */
+  editorOf(server: McpServerView, target: ScopeRequest) {
+    const known = this.#editors.get(server.name)
+    known?.follow(server)
+    const editor = known ?? new ServerEditor(server, target, this.load)
+    this.#editors.set(server.name, editor)
+    return editor
   }
 
   openForm = () => {
-    this.closeForm()
     this.formOpen = true
   }
 

@@ -44,6 +44,13 @@ export function differsFrom(draft: ServerDraft, config: McpServerViewConfig) {
   return Object.entries(draftOf(config)).some(([field, stored]) => draft[field as keyof ServerDraft] !== stored)
 }
 
+/** The draft of an entry that has changed meanwhile: what was not edited follows the entry. */
+export function rebasedDraft(draft: ServerDraft, from: McpServerViewConfig, to: McpServerViewConfig): ServerDraft {
+  const shown = draftOf(from)
+  const edited = Object.entries(draft).filter(([field, value]) => shown[field as keyof ServerDraft] !== value)
+  return { ...draftOf(to), ...Object.fromEntries(edited) }
+}
+
 /** An empty text is valid: the agent's default holds then. */
 export function isValidTimeout(typed: string) {
   const text = typed.trim()

@@ -1,29 +1,43 @@
-// The edit form of one stored MCP server. Its save is reported even when a reload of the list has removed the row.
+// The edit form of one stored MCP server. It outlives the row that shows it, and so does the report of its save.
 import type { McpServerView, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
-import { SAVE_FAILED } from "./mcp-servers.svelte.ts"
-import { differsFrom, draftOf, editedEntryOf, type ServerDraft } from "./server-draft.ts"
+import { differsFrom, draftOf, editedEntryOf, rebasedDraft, type ServerDraft } from "./server-draft.ts"
+
+export const SAVE_FAILED = "Не удалось сохранить MCP-сервер"
 
 export class ServerEditor {
   open = $state(false)
   asksToDiscard = $state(false)
   draft: ServerDraft
-  readonly dirty: boolean
 
   readonly #request = new SectionRequest({ keepLate: true })
-  readonly saving = $derived(this.#request.running)
-  readonly #server: McpServerView
+  #server: McpServerView
   readonly #target: ScopeRequest
   readonly #saved: () => void
 
   constructor(server: McpServerView, target: ScopeRequest, saved: () => void) {
-    this.#server = server
+    this.#server = $state.raw(server)
     this.#target = target
     this.#saved = saved
     this.draft = $state(draftOf(server.config))
-    this.dirty = $derived(this.open && differsFrom(this.draft, server.config))
+  }
+
+  // A `$derived` would stop with the row in which it was made.
+
+  get saving() {
+    return this.#request.running
+  }
+
+  get dirty() {
+    return this.open && differsFrom(this.draft, this.#server.config)
+  }
+
+  /** The list was read again. Fields that the user has not changed take its values. */
+  follow(server: McpServerView) {
+    this.draft = rebasedDraft(this.draft, this.#server.config, server.config)
+    this.#server = server
   }
 
   start = () => {

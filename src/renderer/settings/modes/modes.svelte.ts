@@ -20,6 +20,13 @@ export const mainModeDescriptions = new Map([
   ["plan", "Помогает составить план без изменения файлов."],
 ])
 
+const emptyDraft = () => ({ name: "", description: "", prompt: "" })
+
+type Draft = ReturnType<typeof emptyDraft>
+
+const differ = (draft: Draft, shown: Draft) =>
+  Object.entries(shown).some(([field, text]) => draft[field as keyof Draft].trim() !== text.trim())
+
 interface Change {
   request: SectionRequest
   send: (target: ScopeRequest) => Promise<void>
@@ -39,13 +46,15 @@ export class Modes {
   formOpen = $state(false)
   /** Absent while the form makes a new mode. */
   edited = $state.raw<ModeEntry>()
-  draft = $state({ name: "", description: "", prompt: "" })
+  draft = $state(emptyDraft())
+  /** What the form was opened with. */
+  #shown = $state.raw(emptyDraft())
   awaitingDeletion = $state.raw<ModeEntry>()
 
   #agentIDs = $state.raw<string[]>([])
   readonly mainIDs = $derived(this.#agentIDs.filter((id) => mainModeDescriptions.has(id)))
   readonly own = $derived(this.all.filter(({ id }) => !isBuiltInMode(id)))
-  readonly dirty = $derived(this.formOpen && Object.values(this.draft).some((text) => text.trim() !== ""))
+  readonly dirty = $derived(this.formOpen && differ(this.draft, this.#shown))
 
   readonly loading = new SectionRequest()
   readonly formSave = new SectionRequest({ within: this.loading })
@@ -79,7 +88,8 @@ export class Modes {
     if (!this.loaded) return
     this.edited = mode
     const name = mode ? modeTitle(mode.id, mode.name) : ""
-    this.draft = { name, description: mode?.description ?? "", prompt: mode?.prompt ?? "" }
+    this.#shown = { name, description: mode?.description ?? "", prompt: mode?.prompt ?? "" }
+    this.draft = { ...this.#shown }
     this.formSave.error = ""
     this.formOpen = true
   }

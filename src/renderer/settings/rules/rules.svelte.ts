@@ -27,7 +27,8 @@ export class Rules {
   readonly #filledFields = $derived(Object.values(this.draft).filter((text) => text.trim() !== "").length)
   readonly busy = $derived(this.busySource !== undefined)
   readonly draftComplete = $derived(this.#filledFields === 2)
-  readonly dirty = $derived(this.#editedSources.size > 0 || (this.formOpen && this.#filledFields > 0))
+  /** Closing the form keeps its texts, so they count also then. */
+  readonly dirty = $derived(this.#editedSources.size > 0 || this.#filledFields > 0)
 
   readonly loading = new SectionRequest()
   readonly adding = new SectionRequest({ within: this.loading })
@@ -68,12 +69,12 @@ export class Rules {
     this.#editedSources.add(rule.source)
   }
 
-  async save({ source, content }: ProjectRule) {
+  async save({ source, content, revision }: ProjectRule) {
     const target = this.#target()
     if (!target || content === undefined || this.busy) return
     this.busySource = source
     await this.#ruleChange.run(
-      () => desktopApi.saveProjectRule({ ...target, source, content }),
+      () => desktopApi.saveProjectRule({ ...target, source, revision, content }),
       "Не удалось сохранить правило",
       (saved) => {
         this.#replace(saved)

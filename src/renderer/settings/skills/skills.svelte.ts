@@ -29,9 +29,8 @@ export class Skills {
     return this.offered.filter(({ name, description }) => !own.has(name) && (matches(name) || matches(description)))
   })
 
-  readonly dirty = $derived(
-    this.custom.some((file) => file.dirty) || Object.values(this.draft).some((text) => text.trim() !== ""),
-  )
+  readonly draftDirty = $derived(Object.values(this.draft).some((text) => text.trim() !== ""))
+  readonly dirty = $derived(this.draftDirty || this.custom.some((file) => file.dirty))
 
   readonly loading = new SectionRequest({ quiet: true })
   readonly creating = new SectionRequest({ quiet: true })

@@ -53,6 +53,23 @@ describe("asking for a chat", () => {
     await expectCurrent("Чат a")
   })
 
+  it("asks before a clicked notification drops what was typed in the settings", async () => {
+    const desktop = await openWindow(chats("a"), { getExecutionSettings: () => ({}) })
+    await expect.element(chatRow("Чат a")).toBeVisible()
+    desktop.emit("onCommandPalette")
+    await page.getByPlaceholder("Введите команду").fill("Настроить")
+    await userEvent.keyboard("{Enter}")
+    await button(/^Выполнение/).click()
+    const shell = page.getByRole("textbox", { name: "Оболочка" })
+    await shell.fill("zsh")
+    desktop.emit("onNotificationChatRequested", chatInfo("a"))
+    await button("Отмена").click()
+    await expect.element(shell).toHaveValue("zsh")
+    desktop.emit("onNotificationChatRequested", chatInfo("a"))
+    await button("Отменить изменения").click()
+    await expectCurrent("Чат a")
+  })
+
   it("loads the open chat again when its history had failed, and only then", async () => {
     const histories = { a: [userMessage("u", "Привет")] }
     const desktop = await openWindow({ ...chats("a"), histories }, { listMessages: failWith("Сервер занят") })

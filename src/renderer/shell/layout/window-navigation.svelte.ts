@@ -18,10 +18,13 @@ export class WindowNavigation {
   readonly #chatTabs: Record<ChatPlacement, readonly SessionRef[]> = { side: [], bottom: [] }
   readonly #app: AppController
   readonly #panes: Panes
+  /** Asks before the settings drop what was typed there. */
+  readonly #leaveSettings: (close: () => void) => void
 
-  constructor(app: AppController, panes: Panes) {
+  constructor(app: AppController, panes: Panes, leaveSettings: (close: () => void) => void) {
     this.#app = app
     this.#panes = panes
+    this.#leaveSettings = leaveSettings
     $effect(() => {
       const { workspace, sessionID, directory } = app
       const place = { workspace, sessionID, directory: this.#listed({ workspace, sessionID })?.directory || directory }
@@ -52,6 +55,11 @@ export class WindowNavigation {
     const app = this.#app
     // A notification can be clicked before the controller has started, and its start begins a new chat.
     if (!this.#listed(chat)) await app.initialize()
+    this.#leaveSettings(() => void this.#showChat(chat))
+  }
+
+  async #showChat(chat: SessionRef) {
+    const app = this.#app
     this.#panes.settingsOpen = false
     if (this.#isActive(chat)) {
       this.#focus("main", chat, true)

@@ -1,6 +1,7 @@
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import * as ModelServer from "@zodezidez/agent-server/testing/model-server"
 import { isRunning } from "@zodezidez/core/testing/is-running"
 import { beforeAll, expect, it, onTestFinished, vi } from "vitest"
 import { ensureBuilt } from "../../../scripts/build/index.ts"
@@ -8,6 +9,7 @@ import { broadcaster } from "../ipc/register.ts"
 import { createTestShell, type TestPage } from "../testing/shell.ts"
 import { createLocalServer } from "./local-server.ts"
 import { request } from "./request.ts"
+import { createProject, runTools } from "./testing/agent.ts"
 import { testNeeds } from "./testing/needs.ts"
 
 const soon = { timeout: 20_000 }
@@ -68,6 +70,21 @@ it("keeps a server for its own token and stops it, quietly, for another", async 
   await stopServerWithOtherToken("another")
   expect(exits).toEqual([0])
   expect(statuses(page)).toEqual(["starting", "ready"])
+})
+
+it("ends with the agent's commands, also one that ignores the polite signal", async () => {
+  const model = await ModelServer.start()
+  onTestFinished(model.close)
+  const { ensureLocalServer, stopServer } = setUp(bundle)
+  const directory = createProject(model)
+  const server = await ensureLocalServer()
+  const command = "trap '' TERM; echo $$ > new; mv new pid; while :; do sleep 0.1; done"
+  const turn = runTools({ server, model, directory }, [["bash", { command, description: "Wait" }]]).catch(() => {})
+  const pid = () => (existsSync(join(directory, "pid")) ? Number(readFileSync(join(directory, "pid"), "utf8")) : 0)
+  await expect.poll(pid, soon).toBeGreaterThan(0)
+  await stopServer()
+  await turn
+  expect(isRunning(pid())).toBe(false)
 })
 
 it("fails with the child's own message when the server can't start", async () => {

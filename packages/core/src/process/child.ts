@@ -95,6 +95,14 @@ const keep = (source: Readable) => {
   return source.pipe(buffer)
 }
 
+/** The process groups that were told to end, and that this process kills if they don't. */
+const ending = new Set<number | undefined>()
+
+/** Waits for them. Whoever exits before leaves running what ignores the polite signal. */
+export const groupsEnded = Effect.gen(function* () {
+  while ([...ending].some((pid) => pid !== undefined && signalGroup(pid, 0))) yield* Effect.sleep("25 millis")
+})
+
 export const start = (command: Command, cwd: string | undefined) =>
   Effect.callback<Child, PlatformError.PlatformError>((resume) => {
     const { options } = command
@@ -118,6 +126,7 @@ export const start = (command: Command, cwd: string | undefined) =>
       child.once("spawn", () => resume(Effect.succeed({ command, process: child, outputs, ended })))
       child.once("close", (code, signal) => {
         const orphans = child.pid !== undefined && signalGroup(child.pid, 0)
+        if (!orphans) ending.delete(child.pid)
         Deferred.doneUnsafe(ended, Exit.succeed({ code, signal, orphans }))
       })
     } catch (cause) {
@@ -141,13 +150,21 @@ const realClock = Clock.Clock.defaultValue()
 export const stop = Effect.fnUntraced(
   function* (child: Child, { killSignal = "SIGTERM", forceKillAfter }: ChildProcess.KillOptions) {
     if (Deferred.isDoneUnsafe(child.ended)) return
+    const { pid } = child.process
+    if (forceKillAfter !== undefined) ending.add(pid)
     yield* signal(child, killSignal as NodeJS.Signals)
     if (forceKillAfter !== undefined) {
       const end = yield* Effect.timeoutOption(Deferred.await(child.ended), forceKillAfter)
-      if (Option.isNone(end)) yield* signal(child, "SIGKILL")
-      // A descendant that ignores the signal and holds no pipe gets its grace period too, but nobody waits for it.
-      else if (end.value.orphans) {
-        setTimeout(() => signalGroup(child.process.pid!, "SIGKILL"), Duration.toMillis(forceKillAfter)).unref()
+      if (Option.isNone(end)) {
+        yield* signal(child, "SIGKILL")
+        ending.delete(pid)
+      } else if (end.value.orphans) {
+        // A descendant that ignores the signal and holds no pipe gets its grace period too, but the caller doesn't wait.
+        const kill = () => {
+          signalGroup(pid!, "SIGKILL")
+          ending.delete(pid)
+        }
+        setTimeout(kill, Duration.toMillis(forceKillAfter)).unref()
       }
     }
     if (hasExited(child.process)) closePipes(child.process)

@@ -1,4 +1,5 @@
-import { mkdtempSync, readdirSync, rmSync, statSync, utimesSync } from "node:fs"
+import { spawnSync } from "node:child_process"
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
@@ -19,6 +20,17 @@ it.effect("excludes those who use the promise-style functions", () =>
     expect(yield* flock.withLock(other, "key")).toBe("Error: Timed out waiting for lock: key")
     expect(yield* other.pipe(flock.withLock("another key"))).toBe("taken")
   }).pipe(provide),
+)
+
+it.effect("doesn't wait for a process that was killed", () =>
+  Effect.gen(function* () {
+    const dir = folder()
+    yield* Effect.promise(() => Flock.acquire("key", { dir }))
+    const meta = join(dir, readdirSync(dir)[0]!, "meta.json")
+    writeFileSync(meta, JSON.stringify({ ...JSON.parse(readFileSync(meta, "utf8")), pid: spawnSync("true").pid }))
+    yield* EffectFlock.use.acquire("key", dir)
+    expect(JSON.parse(readFileSync(meta, "utf8")).pid).toBe(process.pid)
+  }).pipe(Effect.scoped, provide),
 )
 
 /** Time for the work that a task does between its waits. */

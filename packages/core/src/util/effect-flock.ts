@@ -51,7 +51,8 @@ const waiting = Schedule.min([
 const tryAcquire = Effect.fn("EffectFlock.tryAcquire")(function* (key: string, directory: string) {
   yield* Effect.annotateCurrentSpan({ key })
   const held = yield* Effect.tryPromise({
-    try: () => LockDirectory.attempt(directory, staleMs),
+    // A prompt may wait for the lock that a killed server held.
+    try: () => LockDirectory.attempt(directory, staleMs, true),
     catch: (error) => error,
   }).pipe(
     Effect.catch((error) =>

@@ -1,6 +1,7 @@
 // Starts and stops the HTTP server. Each listener has services of its own; the database, the bus of the process and the
 // mDNS advertisement are shared.
 import { memoMap } from "@zodezidez/core/effect/memo-map"
+import * as Child from "@zodezidez/core/process/child"
 import * as ServerAuth from "@zodezidez/server/auth"
 import type { CorsOptions } from "@zodezidez/server/origin"
 import * as Tracker from "@zodezidez/server/websocket-tracker"
@@ -81,7 +82,8 @@ const makeStop = (state: State, address: URL, unpublish: Effect.Effect<void>) =>
     force: once(forceClose(state)),
     close: once(
       Effect.ensuring(
-        Scope.close(state.scope, Exit.void),
+        // A cancelled turn doesn't wait for its commands.
+        Effect.andThen(Scope.close(state.scope, Exit.void), Child.groupsEnded),
         Effect.sync(() => {
           if (url === address) url = undefined
         }),

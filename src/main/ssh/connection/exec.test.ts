@@ -48,6 +48,18 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     }
   })
 
+  it("is killed when it ignores the polite signal, also once the connection is closed", async () => {
+    const own = await connectedClient(connectRequest(host.fields("/a")).access)
+    const { pid, command } = withChild("wait")
+    const cancel = new AbortController()
+    const failed = expect(exec(own, `trap '' TERM; ${command}`, { signal: cancel.signal })).rejects.toThrow("Aborted")
+    await expect.poll(pid).toBeGreaterThan(0)
+    cancel.abort()
+    await failed
+    own.end()
+    await expect.poll(() => isRunning(pid())).toBe(false)
+  })
+
   it("fails where the login shell is fish, which refuses it and exits with 0", async ({ skip }) => {
     skip(!existsSync("/usr/bin/fish") && process.env.CI !== "true", "this test needs fish")
     const fish = await startTestHost({ settings: ['ForceCommand exec fish -c "$SSH_ORIGINAL_COMMAND"'] })

@@ -9,6 +9,8 @@ const MAX_OUTPUT_BYTES = 16 * 1024 * 1024
 /** Of what comes before the announcement: with each piece it is searched from its beginning. */
 const MAX_GREETING_BYTES = 1024 * 1024
 const TERMINATE_TIMEOUT_MS = 2000
+/** Enough for Git to remove its locks, which would stand in the way of the next command. */
+const KILL_AFTER_S = 3
 /** What a command wrote last may come after its exit code. */
 const DRAIN_MS = 1000
 
@@ -95,15 +97,25 @@ function watch(channel: ClientChannel, maxBytes: number, untilExit = false) {
 
 type Command = ReturnType<typeof watch>
 
+/** What ignores the polite signal is killed by the host itself: nobody waits for that, and the connection may close. */
+const endGroupCommand = (group: string) => `
+kill -s TERM -- -${group} || kill -s TERM ${group}
+{ trap '' HUP
+  deadline=$(($(date +%s) + ${KILL_AFTER_S}))
+  while kill -s 0 -- -${group}; do
+    test "$(date +%s)" -le $deadline || { kill -s KILL -- -${group}; break; }
+    sleep 0.1
+  done
+} </dev/null >/dev/null 2>&1 &`
+
 /** Never fails: the caller is about to hear why the command was ended, and a lost host can't be told anything. */
 async function terminate({ client, closed }: Connection, opening: Promise<Command>) {
   const limit = AbortSignal.any([closed, AbortSignal.timeout(TERMINATE_TIMEOUT_MS)])
   const signalGroup = async () => {
     const group = await (await opening).group
     if (!group) return
-    const kill = `kill -s TERM -- -${group} || kill -s TERM ${group}`
     await ask(limit, (done) =>
-      client.exec(kill, (error, channel) =>
+      client.exec(endGroupCommand(group), (error, channel) =>
         error ? done(error) : watch(channel, 0).channel.on("close", () => done(null)),
       ),
     )

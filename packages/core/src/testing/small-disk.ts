@@ -6,17 +6,21 @@ import { join } from "node:path"
 
 // Whoever is not root may still mount in a namespace of users, on most systems.
 const unshare = process.getuid?.() === 0 ? "-m" : "-rm"
-const arguments_ = (command: string) => [unshare, "sh", "-c", `mount -t tmpfs -o size=1m tmpfs "$0" && ${command}`]
+/** For `unshare`, and before the folder that is to be the disk. */
+export const smallDiskArguments = (command: string) => [
+  ...[unshare, "sh", "-c"],
+  `mount -t tmpfs -o size=1m tmpfs "$0" && ${command}`,
+]
 
 /** In CI a system that can't mount fails the tests instead of skipping them. */
 export const hasSmallDisk =
-  process.env.CI === "true" || spawnSync("unshare", [...arguments_("true"), tmpdir()]).status === 0
+  process.env.CI === "true" || spawnSync("unshare", [...smallDiskArguments("true"), tmpdir()]).status === 0
 export const NO_SMALL_DISK = "mounts a file system in a namespace"
 
 /** Runs a program whose temporary folder is a disk of one megabyte, and reads what it prints as JSON. */
 export const runOnSmallDisk = (program: string): unknown =>
   JSON.parse(
-    execFileSync("unshare", [...arguments_('exec "$@"'), tmpdir(), process.execPath, program], {
+    execFileSync("unshare", [...smallDiskArguments('exec "$@"'), tmpdir(), process.execPath, program], {
       encoding: "utf8",
       env: { ...process.env, TMPDIR: tmpdir() },
     }),

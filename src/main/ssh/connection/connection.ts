@@ -3,8 +3,8 @@ import { setMaxListeners } from "node:events"
 import { readFile } from "node:fs/promises"
 import type { Client, ConnectConfig } from "ssh2"
 import { sshAgentPath } from "./agent.ts"
-import { abortError, ConnectionLostError, sshConnectionErrorMessage } from "./errors.ts"
-import { privateKeyProblem } from "./private-key.ts"
+import { abortError, ConnectionLostError, isSignInFailure, sshConnectionErrorMessage } from "./errors.ts"
+import { PrivateKeyError, privateKeyProblem } from "./private-key.ts"
 
 const READY_TIMEOUT_MS = 15_000
 const SSH_KEEPALIVE_INTERVAL_MS = 15_000
@@ -77,7 +77,7 @@ async function openClient(config: ConnectConfig, trusted: string | undefined, si
       client.connect({ ...config, hostHash: "sha256", hostVerifier }).setNoDelay(true)
     } catch (cause) {
       if (!/privateKey/.test(String(cause))) throw cause
-      throw new Error(privateKeyProblem(String(cause), ssh2.utils, config), { cause })
+      throw new PrivateKeyError(privateKeyProblem(String(cause), ssh2.utils, config), { cause })
     }
     signal?.addEventListener("abort", abort)
   })
@@ -102,7 +102,12 @@ export async function connectedClient(access: SshAccess, signal?: AbortSignal): 
     return await openClient({ ...config, ...(agent && { agent }) }, fingerprint, signal)
   } catch (error) {
     if (!agent || !(privateKeyPath || password) || error instanceof UntrustedHostKeyError) throw error
-    return openClient(config, fingerprint, signal)
+    if (!(error instanceof PrivateKeyError)) return openClient(config, fingerprint, signal)
+    // The agent may hold the very key whose file can't be opened. If not, the file is what the user can mend.
+    const { privateKey: _, ...withoutKey } = config
+    return openClient({ ...withoutKey, agent }, fingerprint, signal).catch((failure: unknown) => {
+      throw isSignInFailure(failure) ? error : failure
+    })
   }
 }
 

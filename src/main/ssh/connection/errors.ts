@@ -2,6 +2,7 @@
 
 export const RUNTIME_MISSING = "Для запуска ZodezIdez на SSH-сервере нужен Node.js версии 22.16 или новее."
 export const CANCELLED = "SSH-операция отменена"
+const SIGN_IN_REFUSED = "SSH-сервер отклонил авторизацию. Проверьте пользователя, ключ или пароль."
 
 export const abortError = () => new DOMException("Aborted", "AbortError")
 
@@ -40,9 +41,14 @@ export function sshConnectionErrorMessage(error: unknown): string {
     return "Не удалось связаться с SSH-сервером. Проверьте сеть, адрес и порт."
   }
   if (/authentication methods failed|authentication failure|permission denied/i.test(message)) {
-    return "SSH-сервер отклонил авторизацию. Проверьте пользователя, ключ или пароль."
+    return SIGN_IN_REFUSED
   }
   if (/node: (?:command )?not found/i.test(message)) return RUNTIME_MISSING
   if (name === "AbortError") return CANCELLED
   return message || "Не удалось подключиться по SSH. Проверьте адрес, ключ и доступ к серверу."
 }
+
+/** Whether a connection failed for want of a key that the host takes, and not on the way there. */
+export const isSignInFailure = (error: unknown) =>
+  error instanceof Error &&
+  (error.message === SIGN_IN_REFUSED || (error.cause as { level?: unknown } | undefined)?.level === "agent")

@@ -5,6 +5,8 @@ const MISSING_PASSPHRASE = "Ключ защищён паролем. Укажит
 const WRONG_PASSPHRASE = "Неверный пароль ключа."
 const UNUSABLE = "В выбранном файле нет приватного ключа, который подходит для входа по SSH."
 
+export class PrivateKeyError extends Error {}
+
 /** `failure` is what the library has thrown for these settings. */
 export function privateKeyProblem(failure: string, { parseKey }: typeof utils, settings: ConnectConfig) {
   const { privateKey = "", passphrase } = settings

@@ -5,9 +5,14 @@ import { readBody } from "../../util/read-body.ts"
 import { ask, type Callback, type Connection } from "./connection.ts"
 import { ConnectionLostError } from "./errors.ts"
 
+const END_OF_FILE = 1
 const NO_SUCH_FILE = 2
 /** What OpenSSH sends in one answer. */
 const READ_BYTES = 255 * 1024
+/** About 250,000 files. */
+const MAX_LISTING_BYTES = 100_000_000
+/** What an entry takes besides its names. */
+const ENTRY_BYTES = 300
 
 export type Sftp = Awaited<ReturnType<typeof openSftp>>
 
@@ -35,19 +40,48 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
     }
   }
 
+  /** The library's own way collects entries for as long as a host sends them. */
+  async function entriesOf(path: string) {
+    const handle = await step<Buffer>((done) => session.opendir(path, done))
+    const entries: FileEntryWithStats[] = []
+    try {
+      for (let size = 0; size <= MAX_LISTING_BYTES; ) {
+        const piece = await unlessStatus(
+          END_OF_FILE,
+          step<FileEntryWithStats[]>((done) => session.readdir(handle, done)),
+        )
+        if (!piece) return entries
+        for (const { filename, longname } of piece) size += ENTRY_BYTES + filename.length + longname.length
+        entries.push(...piece)
+      }
+    } finally {
+      await step((done) => session.close(handle, done))
+    }
+    throw new Error("В папке слишком много файлов")
+  }
+
+  /** Fails when the name is taken. A full disk leaves no part of the file behind. */
+  async function create(path: string, bytes: Uint8Array, mode = 0o666) {
+    const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
+    const handle = await step<Buffer>((done) => session.open(path, "wx", { mode }, done))
+    try {
+      const written = step((done) => session.write(handle, data, 0, data.length, 0, done))
+      await written.finally(() => step((done) => session.close(handle, done)))
+    } catch (error) {
+      await isDone(step((done) => session.unlink(path, done)))
+      throw error
+    }
+  }
+
   return {
     closed,
     end: () => session.end(),
     lstat: (path: string) => step<Stats>((done) => session.lstat(path, done)),
     realpath: (path: string) => step<string>((done) => session.realpath(path, done)),
     readlink: (path: string) => step<string>((done) => session.readlink(path, done)),
-    readdir: (path: string) => step<FileEntryWithStats[]>((done) => session.readdir(path, done)),
+    readdir: entriesOf,
     readFile: (path: string) => readBody(contentOf(path), MAX_FILE_SIZE),
-    /** Fails when the name is taken. */
-    create: (path: string, bytes: Uint8Array, mode = 0o666) => {
-      const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
-      return step((done) => session.writeFile(path, data, { flag: "wx", mode }, done))
-    },
+    create,
     upload: (source: string, path: string, mode: number) =>
       step((done) => session.fastPut(source, path, { mode }, done)),
     chmod: (path: string, mode: number) => step((done) => session.chmod(path, mode, done)),
@@ -71,11 +105,13 @@ export const unlessRefused = <Value>(step: Promise<Value>) =>
 
 export const isDone = async (step: Promise<unknown>) => (await unlessRefused(step.then(() => true))) === true
 
-export const unlessAbsent = <Value>(step: Promise<Value>) =>
+const unlessStatus = <Value>(status: number, step: Promise<Value>) =>
   step.catch((error: unknown) => {
-    if (statusOf(error) !== NO_SUCH_FILE) throw error
+    if (statusOf(error) !== status) throw error
     return undefined
   })
+
+export const unlessAbsent = <Value>(step: Promise<Value>) => unlessStatus(NO_SUCH_FILE, step)
 
 /** One plain entry of a folder on the host. */
 export const isSafeEntryName = (name: string) => name !== "" && name !== "." && name !== ".." && !/[/\\\0]/.test(name)

@@ -2,15 +2,18 @@ import { spawnSync } from "node:child_process"
 import { chmodSync, existsSync, linkSync, lstatSync, readdirSync, statSync, symlinkSync, truncateSync } from "node:fs"
 import { join } from "node:path"
 import { at, type Files, temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { hasSmallDisk, NO_SMALL_DISK, smallDiskArguments } from "@zodezidez/core/testing/small-disk"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
 import { NOT_UTF8 } from "../../project-files/content.ts"
 import { NAME_TAKEN } from "../../project-files/rules.ts"
 import { unavailable } from "../../util/unavailable.ts"
+import { shellQuote } from "../connection/quote.ts"
 import { testService } from "../testing/service.ts"
 import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
 import { overwriteCommand } from "./overwrite.ts"
 
 const MIB = 1024 * 1024
+const SFTP_SERVER = "/usr/lib/openssh/sftp-server"
 const file = (name: string, size = 1) => ({ name, bytes: new Uint8Array(size).fill(65) })
 
 describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
@@ -129,6 +132,34 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
     const staged = await files.stageDocuments([file("a.PDF"), file("b.exe"), file("c.pdf", 21 * MIB)])
     expect(staged.skipped).toEqual(["b.exe", "c.pdf"])
     expect(text(staged.imported[0]?.path ?? "")).toBe("A")
+  })
+
+  it.skipIf(!hasSmallDisk)(
+    `are taken in whole or not at all when the disk is full (${NO_SMALL_DISK})`,
+    async ({ skip }) => {
+      skip(!existsSync(SFTP_SERVER) && process.env.CI !== "true", `this test needs ${SFTP_SERVER}`)
+      const folder = temporaryFolder()
+      const [program, shell, flag, script = ""] = smallDiskArguments(`exec ${SFTP_SERVER}`)
+      const sftp = `exec unshare ${program} ${shell} ${flag} ${shellQuote(script)} ${folder}`
+      const settings = [
+        `ForceCommand case $SSH_ORIGINAL_COMMAND in *sftp*) ${sftp};; *) eval "$SSH_ORIGINAL_COMMAND";; esac`,
+      ]
+      const small = await startTestHost({ settings })
+      onTestFinished(small.close)
+      const files = (await service.files(await service.add(small.fields(folder))))!
+      expect(await files.importFiles([file("large", 2 * MIB)])).toEqual({ imported: [], skipped: ["large"] })
+      expect(await files.listFiles("")).toEqual([])
+      expect(await files.importFiles([file("small")])).toMatchObject({ imported: ["small"] })
+    },
+  )
+
+  it("never bear their names before they are whole", async () => {
+    const { files, path } = await open()
+    const failed = expect(files.importFiles([file("large", 200 * MIB)])).rejects.toThrow("SSH-соединение прервано")
+    await expect.poll(() => readdirSync(path)).toHaveLength(1)
+    host.cutConnections()
+    await failed
+    expect(readdirSync(path)).not.toContain("large")
   })
 
   it("of the configuration are replaced behind their links, with their mode", async () => {

@@ -1,4 +1,5 @@
 // Stores files that come from the page in a remote project: those dropped on the tree, and the documents of a prompt.
+import { randomUUID } from "node:crypto"
 import { posix } from "node:path"
 import type { DocumentStageResult, FileImportResult } from "../../../bridge/records/files.ts"
 import type { InputFile } from "../../project-files/contract.ts"
@@ -17,8 +18,14 @@ export const importRemoteFiles = (
   files: readonly InputFile[],
 ): Promise<FileImportResult> =>
   storeEach(files, async ({ name, bytes }) => {
-    if (!isSafeEntryName(name) || bytes.length > MAX_FILE_SIZE) return undefined
-    return (await isDone(sftp.create(posix.join(directory, name), bytes))) ? name : undefined
+    const target = posix.join(directory, name)
+    if (!isSafeEntryName(name) || bytes.length > MAX_FILE_SIZE || (await entryAt(sftp, target))) return undefined
+    // Under its own name only when it is whole: the connection may be lost on the way.
+    const aside = posix.join(directory, `.${randomUUID()}.tmp`)
+    if (!(await isDone(sftp.create(aside, bytes)))) return undefined
+    if (await isDone(sftp.rename(aside, target))) return name
+    await isDone(sftp.unlink(aside))
+    return undefined
   })
 
 /** Nothing when a link or a file is in the way. */

@@ -8,6 +8,7 @@ import { enableCompileCache } from "node:module"
 import { limitHeapGrowth } from "@zodezidez/core/util/heap"
 import { type AgentServer, type Listener, SIDECAR_STOP_TIMEOUT_MS } from "../../server/protocol.ts"
 import { secretVariables } from "../../server/sidecar-env.ts"
+import { formatApiError } from "../../util/api-error.ts"
 import type { Secrets } from "./scripts.ts"
 import { TETHER_HEADER, tetherOf } from "./tether.ts"
 
@@ -47,8 +48,14 @@ process.on("SIGTERM", stop)
 // Node sets this signal back to its default, in spite of `nohup`.
 process.on("SIGHUP", () => {})
 enableCompileCache(`${import.meta.dirname}-compiled`)
-const loading: Promise<AgentServer> = import(new URL("index.js", import.meta.url).href)
-const [{ Server }] = await Promise.all([loading, RADAD_TETHERED && holdTether()])
-listener = await Server.listen({ hostname: "127.0.0.1", port: 0, cors: [] })
-limitHeapGrowth()
-await writeFile(RADAD_READY_FILE, String(listener.port))
+try {
+  const loading: Promise<AgentServer> = import(new URL("index.js", import.meta.url).href)
+  const [{ Server }] = await Promise.all([loading, RADAD_TETHERED && holdTether()])
+  listener = await Server.listen({ hostname: "127.0.0.1", port: 0, cors: [] })
+  limitHeapGrowth()
+  await writeFile(RADAD_READY_FILE, String(listener.port))
+} catch (error) {
+  // The user is shown the log.
+  console.error(formatApiError(error))
+  process.exit(1)
+}

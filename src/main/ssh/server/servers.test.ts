@@ -145,9 +145,9 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
     expect(await healthCheck(await start())).toBe(true)
   })
 
-  it("that ends as it starts fails with its log", async () => {
+  it("that ends as it starts fails with the reason in its log", async () => {
     const { start } = await open({ serverFolder: bundle({ "index.js": 'throw new Error("сломан")' }) })
-    await expect(start()).rejects.toThrow(/не сообщил порт запуска\n\nЛог удалённого сервера ZodezIdez:\n.*сломан/s)
+    await expect(start()).rejects.toThrow(/не сообщил порт запуска\n\nЛог удалённого сервера ZodezIdez:\nсломан$/)
   })
 
   it("is deployed anew when any file differs, and whole or not at all", async () => {

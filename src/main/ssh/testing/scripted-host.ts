@@ -1,7 +1,8 @@
 // Hosts for what the real server can't be made to do in a test: take a password, and never answer.
 import { once } from "node:events"
+import { constants } from "node:fs"
 import { type AddressInfo, createServer, type Socket } from "node:net"
-import ssh2 from "ssh2"
+import ssh2, { type SFTPWrapper } from "ssh2"
 
 async function listen(serve: (socket: Socket) => void) {
   const sockets: Socket[] = []
@@ -23,6 +24,17 @@ async function listen(serve: (socket: Socket) => void) {
 
 export const startStalledHost = () => listen((socket) => socket.resume())
 
+/** Whose only folder has no end. */
+function serveEndlessFolder(sftp: SFTPWrapper) {
+  const attrs = { mode: constants.S_IFDIR, uid: 0, gid: 0, size: 0, atime: 0, mtime: 0 }
+  const name = "x".repeat(100_000)
+  sftp
+    .on("LSTAT", (id) => sftp.attrs(id, attrs))
+    .on("OPENDIR", (id) => sftp.handle(id, Buffer.from("folder")))
+    .on("READDIR", (id) => sftp.name(id, [{ filename: name, longname: name, attrs }]))
+    .on("CLOSE", (id) => sftp.status(id, ssh2.utils.sftp.STATUS_CODE.OK))
+}
+
 /** Every command succeeds there, and prints only the line by which a POSIX shell announces it. */
 export function startPasswordHost(password: string) {
   const hostKeys = [ssh2.utils.generateKeyPairSync("ecdsa", { bits: 256 }).private]
@@ -34,12 +46,14 @@ export function startPasswordHost(password: string) {
         : attempt.reject(["publickey", "password"]),
     )
     client.on("session", (accept) =>
-      accept().on("exec", (acceptCommand) => {
-        const channel = acceptCommand()
-        channel.write("\x1evelto:1\n")
-        channel.exit(0)
-        channel.end()
-      }),
+      accept()
+        .on("sftp", (acceptSftp) => serveEndlessFolder(acceptSftp()))
+        .on("exec", (acceptCommand) => {
+          const channel = acceptCommand()
+          channel.write("\x1evelto:1\n")
+          channel.exit(0)
+          channel.end()
+        }),
     )
   })
   return listen((socket) => server.injectSocket(socket))

@@ -112,6 +112,11 @@ describe("connecting", async () => {
     expect([await attempts({ password: "wrong" }), await attempts({ password: "" })]).toEqual([2, 1])
   })
 
+  it("gives up on a folder that has no end", async () => {
+    const answer = await testService().browseDirectories({ ...trusted, path: "/" })
+    expect(answer).toEqual({ status: "unavailable", message: "В папке слишком много файлов" })
+  })
+
   it("succeeds without a key store, and writes nothing", async () => {
     const userData = temporaryFolder()
     const service = testService({ userData, secrets: createSecrets(() => Promise.reject(new Error("none"))) })

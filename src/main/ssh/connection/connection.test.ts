@@ -1,0 +1,38 @@
+import { execFileSync, spawn } from "node:child_process"
+import { once } from "node:events"
+import { copyFileSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { describe, expect, it, onTestFinished, vi } from "vitest"
+import { testService } from "../testing/service.ts"
+import { hasSshd, NO_SSHD, startTestHost } from "../testing/test-host.ts"
+
+async function startAgent(folder: string) {
+  const socket = join(folder, "agent")
+  const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: ["ignore", "pipe", "ignore"] })
+  onTestFinished(() => void agent.kill())
+  await once(agent.stdout, "data")
+  vi.stubEnv("SSH_AUTH_SOCK", socket)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  return (...args: string[]) => execFileSync("ssh-add", ["-q", ...args])
+}
+
+describe.skipIf(!hasSshd)(`a connection (${NO_SSHD})`, () => {
+  it("leaves a key without its passphrase to the agent, and says what is wrong when that has none", async () => {
+    const host = await startTestHost()
+    onTestFinished(host.close)
+    const folder = temporaryFolder()
+    const addToAgent = await startAgent(folder)
+    addToAgent(host.privateKeyPath)
+    const privateKeyPath = join(folder, "key")
+    copyFileSync(host.privateKeyPath, privateKeyPath)
+    execFileSync("ssh-keygen", ["-q", "-p", "-P", "", "-N", "phrase", "-f", privateKeyPath])
+
+    const connect = () => testService().connect({ ...host.fields(host.home), privateKeyPath, useAgent: true })
+    expect(await connect()).toMatchObject({ status: "ready" })
+    addToAgent("-D")
+    expect(await connect()).toMatchObject({ message: "Ключ защищён паролем. Укажите пароль ключа." })
+    await host.stop()
+    expect(await connect()).toMatchObject({ message: expect.stringContaining("Проверьте порт") })
+  })
+})

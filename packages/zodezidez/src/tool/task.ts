@@ -15,6 +15,7 @@ import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as Session from "../session/session.ts"
 import { fromSchema } from "./json-schema.ts"
 import type { PromptOps } from "./prompt-ops.ts"
+import { refusalOf } from "./refusal.ts"
 import { BACKGROUND_STARTED, BACKGROUND_UPDATED, renderOutput } from "./task-output.ts"
 import * as Tool from "./tool.ts"
 
@@ -74,6 +75,10 @@ const run = Effect.fn("TaskTool.runTask")(function* (task: Task) {
   const error = answer.info.role === "assistant" ? answer.info.error : undefined
   if (error && !cutShort.has(error.name)) {
     return yield* Tool.fail(`The subagent failed (task_id: ${sessionID}): ${errorMessage(error)}`)
+  }
+  for (const part of answer.parts) {
+    const refusal = part.type === "tool" && part.state.status === "error" && refusalOf(part.state.error)
+    if (refusal) return yield* refusal
   }
   return answer.parts.findLast((part) => part.type === "text")?.text ?? ""
 })
@@ -180,7 +185,7 @@ export const TaskTool = Tool.define(
         Effect.onInterrupt(Effect.raceFirst(ended, jobs.waitForPromotion(sessionID)), () => stop),
       )
       if (job?.metadata?.background) return running("Background task started", BACKGROUND_STARTED)
-      if (job?.status === "error") return yield* Tool.fail(job.error || "Task failed")
+      if (job?.status === "error") return yield* refusalOf(job.error) ?? Tool.fail(job.error || "Task failed")
       if (job?.status === "cancelled") return yield* Tool.fail("Task cancelled")
       return result(renderOutput({ sessionID, state: "completed", text: job?.output ?? "" }))
     })

@@ -5,11 +5,11 @@ import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Effect, type Scope } from "effect"
 import * as Image from "../../image/image.ts"
-import * as Permission from "../../permission/index.ts"
+import type * as Permission from "../../permission/index.ts"
 import type * as Plugin from "../../plugin/index.ts"
 import type * as Provider from "../../provider/provider.ts"
-import * as Question from "../../question/index.ts"
 import type * as Snapshot from "../../snapshot/index.ts"
+import { isRefusal } from "../../tool/refusal.ts"
 import { currentRules } from "../current-rules.ts"
 import type * as LLM from "../llm.ts"
 import type * as Session from "../session.ts"
@@ -35,9 +35,6 @@ export interface Services {
 }
 
 type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
-
-const isRejection = (error: unknown) =>
-  error instanceof Permission.RejectedError || error instanceof Question.RejectedError
 
 export const make = Effect.fnUntraced(function* (
   services: Services,
@@ -127,7 +124,7 @@ export const make = Effect.fnUntraced(function* (
   })
 
   const failToolCall = Effect.fnUntraced(function* (callID: string, error: unknown) {
-    if ((yield* calls.failToolCall(callID, error)) && isRejection(error)) wasRejected = true
+    if ((yield* calls.failToolCall(callID, error)) && isRefusal(error)) wasRejected = true
   })
 
   const write = (event: LLMEvent, input: LLM.StreamInput): Effect.Effect<unknown, unknown> => {

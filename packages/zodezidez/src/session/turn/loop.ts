@@ -105,7 +105,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       run.relay.closing = undefined
       const answer = yield* answerTo(user, task.agent, task.model)
       const [call] = yield* begin(run, answer, [Subtask.callOf(task)])
-      return Effect.as(runSubtask({ task, user, session, history, answer, call: call as V1.ToolPart }), "continue")
+      return runSubtask({ task, user, session, history, answer, call: call as V1.ToolPart })
     }
     if (task) {
       const { messageID: parentID, auto, overflow } = task

@@ -72,6 +72,29 @@ it.live("files that a model names for its subagent are asked for", () =>
   ),
 )
 
+it.live("what the user refuses a subagent also ends the work of its caller", () => {
+  const command = { tidy: { template: "Tidy up", agent: "general", subtask: true } }
+  return chat(models, { config: { permission: { bash: "ask" }, command } }, (client) =>
+    Effect.gen(function* () {
+      const { reply: answer } = yield* Permission.Service
+      const { command } = yield* SessionPrompt.Service
+      const refuse = Effect.fnUntraced(function* (run: Effect.Effect<V1.WithParts, unknown>) {
+        const count = client.heard("permission.asked").length
+        reply({ tool: "bash", input: { command: "rm -r .", description: "Tidies up" } })
+        const running = yield* Effect.forkChild(run)
+        yield* waitFor(() => expect(client.heard("permission.asked")).toHaveLength(count + 1))
+        yield* answer({ requestID: client.heard("permission.asked").at(-1).id, reply: "reject" })
+        return told(yield* Fiber.join(running))
+      })
+      const refusal = ["task error: The user rejected permission to use this specific tool call."]
+      reply(task("Tidy up", "general"))
+      expect(yield* refuse(client.say("Go"))).toEqual(refusal)
+      expect(yield* refuse(command({ sessionID: client.id, command: "tidy", arguments: "" }))).toEqual(refusal)
+      expect(models.requests.filter(isStep)).toHaveLength(3)
+    }),
+  )
+})
+
 it.live("stopping a session stops its subagents", () =>
   chat(models, {}, (client) =>
     Effect.gen(function* () {

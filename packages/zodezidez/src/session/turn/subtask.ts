@@ -6,6 +6,7 @@ import type * as Agent from "../../agent/agent.ts"
 import * as Permission from "../../permission/index.ts"
 import * as Plugin from "../../plugin/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
+import { isRefusal } from "../../tool/refusal.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
 import type { ToolExecuteResult } from "../../tool/tool.ts"
 import { currentRules } from "../current-rules.ts"
@@ -105,9 +106,11 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
         const error = reasonOf(failed.failure)
         const { agent, description } = task
         yield* Effect.logError("subtask execution failed", { error, agent, description })
-        yield* fail(`Tool execution failed: ${error}`)
+        const isRefused = isRefusal(failed.failure)
+        yield* fail(isRefused ? error : `Tool execution failed: ${error}`)
+        if (isRefused) return "break"
       } else if (result) yield* complete(result)
-      if (task.command === undefined) return
+      if (task.command === undefined) return "continue"
 
       const { agent: name, model } = user
       const request: V1.User = {
@@ -116,8 +119,9 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       }
       const text = "Summarize the task tool output above and continue with your task."
       yield* withSessionLock(sessionID)(sessions.addMessage(request, [{ type: "text", synthetic: true, text }]))
+      return "continue"
     })
-    yield* Effect.onError(run, (cause) =>
+    return yield* Effect.onError(run, (cause) =>
       Cause.hasInterruptsOnly(cause)
         ? fail("Cancelled")
         : fail(`Tool execution failed: ${reasonOf(Cause.squash(cause))}`),

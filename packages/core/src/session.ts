@@ -134,7 +134,14 @@ const make = Effect.gen(function* () {
     interrupt: Effect.fn("V2Session.interrupt")((sessionID) => Effect.uninterruptible(execution.interrupt(sessionID))),
     revert: {
       stage: Effect.fn("V2Session.revert.stage")(({ sessionID, ...input }) =>
-        reverting(sessionID, (session) => SessionRevert.stage({ session, ...input })),
+        reverting(sessionID, (session) =>
+          // A turn that went on would write over the reverted files, and clearing the revert over its work. An unknown message
+          // stops nothing.
+          SessionRevert.plan({ sessionID, messageID: input.messageID }).pipe(
+            Effect.andThen(execution.interrupt(sessionID)),
+            Effect.andThen(SessionRevert.stage({ session, ...input })),
+          ),
+        ),
       ),
       clear: Effect.fn("V2Session.revert.clear")((sessionID) => reverting(sessionID, SessionRevert.clear)),
       commit: Effect.fn("V2Session.revert.commit")((sessionID) => reverting(sessionID, SessionRevert.commit)),

@@ -34,7 +34,7 @@ test("the first four hints get marks, and a picture uses none", async () => {
   expect(marks).toEqual([mark, { ...mark, ttl: "1h" }, mark, undefined, mark, undefined])
 })
 
-test("reasoning without a signature is left out, and a message that is empty then", async () => {
+test("reasoning without a signature and empty text are left out, and a message that is empty then", async () => {
   const unsigned = { type: "reasoning", text: "hm" } as const
   const sent = [
     Message.assistant(unsigned),
@@ -42,6 +42,8 @@ test("reasoning without a signature is left out, and a message that is empty the
     pictured("1"),
     failed("2"),
     update,
+    Message.user(""),
+    Message.user([Message.text(""), image]),
   ]
   const picture = { type: "image", source: { type: "base64", media_type: "image/png", data: PNG } }
   expect((await lowered(route, { messages: sent })).messages).toEqual([
@@ -54,6 +56,7 @@ test("reasoning without a signature is left out, and a message that is empty the
       role: "user",
       content: [{ type: "tool_result", tool_use_id: "2", content: '{"code":1}', is_error: true }, text(UPDATE)],
     },
+    { role: "user", content: [picture] },
   ])
 })
 

@@ -322,6 +322,15 @@ it("stages a revert, clears it after a rename, and commits it; the user's own ed
   await session.post("/revert/commit")
   expect(session.read("a.txt")).toBe("four")
   expect(promptsOf(session.model.requests.at(-1)!)).toEqual(["Go", "Once more"])
+
+  const { requests } = session.model
+  const { length } = requests
+  session.script([{ text: "So" }, { pause: 1000 }, write("a.txt", "five")], done)
+  await session.prompt("And again")
+  await until(() => requests.length > length)
+  await stage()
+  await session.idle()
+  expect(session.read("a.txt")).toBe("saved\r\n")
 })
 
 describe("a long history", () => {

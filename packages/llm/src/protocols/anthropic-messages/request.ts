@@ -103,8 +103,11 @@ const lowerMessages = (budget: Breakpoints, request: LLMRequest) => {
         addSystemUpdate(message, index)
         break
       case "user": {
-        const parts = Shared.supportedContent(LABEL, message, ["text", "media"])
-        lowered.push({ role: "user", content: parts.map((part) => lowerContent(budget, part)) })
+        // The API refuses an empty text, which a prompt of pictures alone leaves for good.
+        const parts = Shared.supportedContent(LABEL, message, ["text", "media"]).filter(
+          (part) => part.type !== "text" || part.text !== "",
+        )
+        if (parts.length > 0) lowered.push({ role: "user", content: parts.map((part) => lowerContent(budget, part)) })
         break
       }
       case "assistant": {

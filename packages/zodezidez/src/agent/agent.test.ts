@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs"
+import { mkdirSync, symlinkSync } from "node:fs"
 import { join, relative } from "node:path"
 import { it } from "@effect/vitest"
 import * as AppNodeBuilder from "@zodezidez/core/effect/app-node-builder"
@@ -21,6 +21,9 @@ const worktree = "/work/project"
 const skills = folder({ "review/SKILL.md": "" })
 const linkedSkills = join(folder(), "linked")
 symlinkSync(skills, linkedSkills)
+const plans = folder()
+mkdirSync(Global.Path.data, { recursive: true })
+symlinkSync(plans, join(Global.Path.data, "plans"))
 
 /** Runs a test with the agents of a project that has this configuration. */
 const run = <A, E>(config: Config.Info, body: (agents: Agent.Interface) => Effect.Effect<A, E>) =>
@@ -100,7 +103,7 @@ describe("the default agent", () => {
 })
 
 describe("the rules", () => {
-  const plansFromWorktree = relative(worktree, join(Global.Path.data, "plans", "x.md"))
+  const fromWorktree = (...path: ReadonlyArray<string>) => relative(worktree, join(...path, "x.md"))
 
   it.effect.each<readonly [agent: string, permission: string, pattern: string, action: string]>([
     ["build", "read", "src/.env", "ask"],
@@ -116,7 +119,8 @@ describe("the rules", () => {
     ["build", "external_directory", `${skills}/scripts/*`, "allow"],
     ["plan", "edit", "src/a.ts", "deny"],
     ["plan", "edit", ".zodezidez/plans/x.md", "allow"],
-    ["plan", "edit", plansFromWorktree, "allow"],
+    ["plan", "edit", fromWorktree(Global.Path.data, "plans"), "allow"],
+    ["plan", "edit", fromWorktree(plans), "allow"],
     ["plan", "task", "general", "deny"],
     ["plan", "task", "explore", "allow"],
     ["general", "todowrite", "*", "deny"],

@@ -83,7 +83,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
           edit: {
             "*": "deny",
             [join(".zodezidez", "plans", "*.md")]: "allow",
-            [relative(worktree, join(plansFolder, "*.md"))]: "allow",
+            ...allow(plans.map((pattern) => relative(worktree, `${pattern}.md`))),
           },
         },
       },

@@ -11,7 +11,7 @@ import * as FileChange from "./file/change.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
 import { withFileLocks } from "./file/lock.ts"
 import { type Located, makeStep, planPatch, type Step } from "./file/patch-plan.ts"
-import { absolutePath, worktreePath } from "./file/project-path.ts"
+import { absolutePath, rulePaths, worktreePath } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `Changes files with a patch. The patch language is a small, file-oriented diff format that is easy to write and safe to apply. A patch stands inside an envelope:
@@ -92,6 +92,14 @@ const describeSteps = (instance: InstanceContext, steps: ReadonlyArray<Step>) =>
   files: steps.map((step) => describeStep(instance, step)),
 })
 
+const patternsOf = async (instance: InstanceContext, steps: ReadonlyArray<Step>) => {
+  const patterns = steps.flatMap(({ type, filePath, movePath }) => [
+    rulePaths(instance, filePath, type === "delete" ? "delete" : "use"),
+    ...(movePath === undefined ? [] : [rulePaths(instance, movePath)]),
+  ])
+  return (await Promise.all(patterns)).flat()
+}
+
 const letters = { add: "A", update: "M", move: "M", delete: "D" } as const
 
 export const ApplyPatchTool = Tool.define(
@@ -129,13 +137,10 @@ export const ApplyPatchTool = Tool.define(
     ) {
       const { steps, found } = yield* planPatch(sections, files.read)
       const paths = steps.flatMap(({ filePath, movePath }) => [filePath, ...(movePath === undefined ? [] : [movePath])])
-      const patterns = paths.map((path) => worktreePath(instance, path))
-      yield* context.ask({
-        permission: "edit",
-        patterns,
-        always: ["*"],
-        metadata: { filepath: patterns.join(", "), ...describeSteps(instance, steps) },
-      })
+      const patterns = yield* Effect.promise(() => patternsOf(instance, steps))
+      const filepath = paths.map((path) => worktreePath(instance, path)).join(", ")
+      const metadata = { filepath, ...describeSteps(instance, steps) }
+      yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata })
       const ensureUnchanged = Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot))
       const done = yield* ensureUnchanged.pipe(
         Effect.andThen(context.willChange?.(paths) ?? Effect.void),

@@ -6,7 +6,7 @@ import type { Match } from "@zodezidez/schema/filesystem"
 import { Effect, Schema } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
-import { absolutePath, worktreePath } from "./file/project-path.ts"
+import { absolutePath, rulePaths } from "./file/project-path.ts"
 import * as Tool from "./tool.ts"
 
 const description = `- Fast content search for code bases of any size
@@ -69,7 +69,7 @@ export const GrepTool = Tool.define(
       if (!(yield* fs.existsSafe(requested))) return yield* Tool.fail(`Path not found: ${requested}`)
       // Some files may be searched only by who may read them.
       if (!isDirectory) {
-        const patterns = [worktreePath(instance, requested)]
+        const patterns = yield* Effect.promise(() => rulePaths(instance, requested))
         yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: {} })
       }
 

@@ -9,7 +9,7 @@ import * as LSP from "../lsp/lsp.ts"
 import * as Instruction from "../session/instruction.ts"
 import { isPdfAttachment, sniffAttachmentMime } from "../util/media.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
-import { absolutePath, worktreePath } from "./file/project-path.ts"
+import { absolutePath, rulePaths, worktreePath } from "./file/project-path.ts"
 import { DEFAULT_READ_LIMIT, lineReader, MAX_BYTES, type Window } from "./file/read-lines.ts"
 import * as Tool from "./tool.ts"
 
@@ -206,7 +206,8 @@ export const ReadTool = Tool.define(
       )
       const kind = info?.type === "Directory" ? "directory" : "file"
       yield* assertExternalDirectory(context, path, { kind, bypass: context.extra?.bypassCwdCheck })
-      yield* context.ask({ permission: "read", patterns: [title], always: ["*"], metadata: {} })
+      const patterns = yield* Effect.promise(() => rulePaths(instance, path))
+      yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: {} })
 
       if (!info) return yield* miss(path)
       const window = { offset: offset || 1, limit }

@@ -15,7 +15,7 @@ import * as Format from "../../format/index.ts"
 import * as Diagnostic from "../../lsp/diagnostic.ts"
 import * as LSP from "../../lsp/lsp.ts"
 import { fail, type ToolContext } from "../tool.ts"
-import { worktreePath } from "./project-path.ts"
+import { rulePaths } from "./project-path.ts"
 
 /** The bytes of a file, or undefined when there is none. */
 export type Snapshot = Uint8Array | undefined
@@ -87,12 +87,9 @@ export const make = Effect.gen(function* () {
 
   /** Asks for a change of one file and makes it. Gives the text as it is in the end. */
   const apply = Effect.fnUntraced(function* (context: ToolContext, { path, snapshot, after, diff }: Change) {
-    yield* context.ask({
-      permission: "edit",
-      patterns: [worktreePath(yield* InstanceState.context, path)],
-      always: ["*"],
-      metadata: { filepath: path, diff },
-    })
+    const instance = yield* InstanceState.context
+    const patterns = yield* Effect.promise(() => rulePaths(instance, path))
+    yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata: { filepath: path, diff } })
     return yield* ensureUnchanged(path, snapshot).pipe(
       Effect.andThen(context.willChange?.([path]) ?? Effect.void),
       // `willChange` may have waited for a snapshot.

@@ -1,12 +1,12 @@
 // Tools may work freely inside the project. For anything outside they ask first, for the folder that it really lies in:
 // a link inside the project may lead out of it.
-import { dirname, resolve } from "node:path"
+import { dirname } from "node:path"
 import { contains, normalizePath } from "@zodezidez/core/util/path"
-import { realTarget } from "@zodezidez/core/util/real-path"
 import { Effect } from "effect"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import type { ToolContext } from "../tool.ts"
+import { realPath } from "./project-path.ts"
 
 export interface Options {
   readonly bypass?: boolean | undefined
@@ -14,18 +14,15 @@ export interface Options {
   readonly kind?: "file" | "directory" | undefined
 }
 
-/** A path that can't be resolved can't be opened either, so its text will do. */
-const real = (path: string) => realTarget(path).catch(() => resolve(path))
-
 /** The folder that a path leads to outside the project, or undefined for a path inside. */
 export const externalDirectory = async (
   path: string,
   { directory, worktree }: Pick<InstanceContext, "directory" | "worktree">,
   kind: Options["kind"] = "file",
 ) => {
-  const target = await real(normalizePath(path))
+  const target = await realPath(normalizePath(path))
   // Outside version control the worktree is the root, which says nothing about the project.
-  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(real))
+  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(realPath))
   if (roots.some((root) => contains(root, target))) return undefined
   return kind === "directory" ? target : dirname(target)
 }

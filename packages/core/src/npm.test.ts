@@ -118,6 +118,13 @@ describe("install", () => {
     expect(await asked(() => Npm.install(project).catch(() => {}))).toContain("/missing")
   })
 
+  it("starts anew beside the empty manifest that a full disk leaves", async () => {
+    const project = directory()
+    writeFileSync(join(project, "package.json"), "")
+    await Npm.install(project, { add: [{ name: "tool", version: "1.0.0" }] })
+    expect(JSON.parse(readFileSync(join(project, "package.json"), "utf8")).dependencies).toEqual({ tool: "1.0.0" })
+  })
+
   it("does nothing in a directory that it can't write to", () => Npm.install(join(tmpdir(), "nowhere")))
 })
 

@@ -1,9 +1,10 @@
 // Runs npm's installer on a directory so that a half-finished install is never taken for a finished one.
 import { existsSync } from "node:fs"
-import { cp, mkdir, rm, writeFile } from "node:fs/promises"
+import { cp, lstat, mkdir, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import type { Link, Node } from "@npmcli/arborist"
 import * as NpmConfig from "../npm-config.ts"
+import { unlessMissing } from "../util/missing.ts"
 
 export interface Installed {
   readonly name: string
@@ -27,6 +28,9 @@ export const reify = async (
   const modules = join(directory, "node_modules")
   // The installer compares versions, not contents: it would keep a package that was written halfway.
   if (isInterrupted(directory)) await rm(modules, { recursive: true, force: true })
+  // A full disk makes the installer leave an empty manifest, beside which it refuses to work.
+  const manifest = join(directory, "package.json")
+  if ((await unlessMissing(lstat(manifest)))?.size === 0) await rm(manifest)
   const isNew = !existsSync(modules)
   await mkdir(modules, { recursive: true })
   await writeFile(mark(directory), "")

@@ -76,6 +76,24 @@ it("saves execution settings for all projects", async () => {
   expect(globalConfig()).not.toHaveProperty("shell")
 })
 
+it("names the file that can't be written, whichever program writes it", async () => {
+  const { workspace, directory, project, global } = await open()
+  // It leaves no room for a temporary name beside it, so not even root can replace it.
+  const longName = "x".repeat(250)
+  for (const folder of [directory, globalFolder]) {
+    writeFiles(folder, { [longName]: "{}" })
+    rmSync(join(folder, "zodezidez.json"), { force: true })
+    symlinkSync(longName, join(folder, "zodezidez.json"))
+  }
+  for (const [scope, folder] of [[project, directory] as const, [global, globalFolder] as const]) {
+    const refusal = `Не удалось записать файл ${join(folder, "zodezidez.json")}.`
+    await expect(bridge.saveExecutionSettings({ ...scope, settings: { subagentDepth: 7 } })).rejects.toThrow(refusal)
+    await expect(bridge.vudoVozarEdorErir({ ...scope, mode: { id: "a", prompt: "b" } })).rejects.toThrow(refusal)
+    await expect(bridge.saveProjectRule({ ...scope, title: "a", content: "b" })).rejects.toThrow(refusal)
+  }
+  await expect(bridge.setApprovalMode({ workspace, mode: "ask" })).rejects.toThrow("Не удалось записать файл")
+})
+
 describe("MCP servers", () => {
   it("switches a global one off for a project, changes it and deletes it, without a trace of its key", async () => {
     const docs = { type: "remote", url, headers: { Authorization: "{env:KEY}" } } as const
@@ -264,10 +282,11 @@ describe("rules", () => {
       { source: "docs/*.md", editable: false },
       { source: "link/secret.md", editable: false },
     ])
-    const save = (rule: object) => bridge.saveProjectRule({ ...project, revision: sha256("a"), content: "b", ...rule })
+    const save = (rule: object) => bridge.saveProjectRule({ ...project, content: "b", ...rule })
     await expect(save({ source: "link/secret.md" })).rejects.toThrow("Это правило нельзя изменить из настроек")
-    const { revision } = await save({ source: "own.md" })
-    await expect(save({ source: "own.md" })).rejects.toThrow("Файл правила изменён в другом месте")
+    const shown = { source: "own.md", revision: sha256("a") }
+    const { revision } = await save(shown)
+    await expect(save(shown)).rejects.toThrow("Файл правила изменён в другом месте")
     await save({ source: "own.md", revision })
     await bridge.deleteProjectRule({ ...project, source: "own.md" })
     expect(text("own.md")).toBe("b")

@@ -7,6 +7,7 @@ import { unlessMissing } from "@zodezidez/core/util/missing"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { writeAtomic } from "@zodezidez/core/util/write-atomic"
 import { canonicalGlobalConfigDirectory } from "../util/config-directory.ts"
+import { unwritableFile } from "../util/file-fault.ts"
 
 /** All paths are absolute paths of the machine that holds the files. */
 export interface FileSteps {
@@ -16,7 +17,10 @@ export interface FileSteps {
   globalConfigDirectory(): Promise<string>
   /** UTF-8 text, or nothing for a missing file. Every other failure is passed on. */
   read(file: string): Promise<string | undefined>
-  /** Whole or not at all, with the folders above it. The file keeps its mode, and a link remains a link. */
+  /**
+   * Whole or not at all, with the folders above it. The file keeps its mode, and a link remains a link. When it can't be
+   * written, the failure names it to the user.
+   */
   replace(file: string, text: string): Promise<void>
   /** A missing file is no failure. */
   remove(file: string): Promise<void>
@@ -31,8 +35,12 @@ export const localFileSteps: FileSteps = {
   globalConfigDirectory: async () => canonicalGlobalConfigDirectory(),
   read: (file) => unlessMissing(readFile(file, "utf8")),
   async replace(file, text) {
-    await mkdir(path.dirname(file), { recursive: true })
-    await writeAtomic(file, text)
+    try {
+      await mkdir(path.dirname(file), { recursive: true })
+      await writeAtomic(file, text)
+    } catch (cause) {
+      throw new Error(unwritableFile(file), { cause })
+    }
   },
   remove: (file) => rm(file, { force: true }),
   realPath: (file) => realTarget(file),

@@ -1,9 +1,12 @@
-// What the user is told when one of his files can't be read: a sentence that names the file and the fault. The agent
-// server's own text for it may quote the whole file, or name none.
+// What the user is told when one of his files can't be read or written: a sentence that names the file and the fault.
+// The agent server's own text for it may quote the whole file, or name none.
 import { isPlainObject } from "@zodezidez/core/util/merge"
 
 /** The host also reads settings itself, and one fault must not have two texts. */
 export const unreadableSettings = (path: string) => `Файл настроек должен быть корректным JSONC-объектом: ${path}`
+
+export const unwritableFile = (path: string) =>
+  `Не удалось записать файл ${path}. Проверьте права доступа и свободное место на диске.`
 
 const quoted = (keys: readonly unknown[]) => keys.map((key) => `«${key}»`).join(", ")
 
@@ -26,6 +29,7 @@ const descriptions: Record<string, (data: Record<string, unknown>) => string> = 
   ConfigJsonError: ({ path }) => unreadableSettings(String(path)),
   ConfigInvalidError: invalidSettings,
   DatabaseFileError: ({ path, reason }) => `Не удалось прочитать базу данных ${path}: ${reason}`,
+  FileUpdateError: ({ path }) => unwritableFile(String(path)),
 }
 
 /** Nothing for any other error. */

@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises"
 import { dirname } from "node:path"
 import { patchJsonc } from "@zodezidez/core/config/edit"
 import * as Bom from "@zodezidez/core/util/bom"
-import { updateFile } from "@zodezidez/core/util/file-update"
+import { UpdateError, updateFile } from "@zodezidez/core/util/file-update"
 import { isPlainObject, mergeDeep, own } from "@zodezidez/core/util/merge"
 import type { Info } from "@zodezidez/core/v1/config/config"
 import { Effect } from "effect"
@@ -22,7 +22,10 @@ export interface Updated {
 /** Lays a patch over a file. Changes of one file wait for each other; a missing file is created. */
 export const updateConfigFile = Effect.fnUntraced(function* (path: string, patch: Readonly<Record<string, unknown>>) {
   let result: Updated | undefined
-  yield* attempt(() => mkdir(dirname(path), { recursive: true }))
+  yield* Effect.tryPromise({
+    try: () => mkdir(dirname(path), { recursive: true }),
+    catch: (cause) => new UpdateError(path, cause),
+  })
   yield* updateFile(path, (stored) =>
     attempt(async () => {
       const { bom, text } = Bom.split(stored ?? "")

@@ -4,6 +4,7 @@ import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import * as Database from "@zodezidez/core/database"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { NamedError } from "@zodezidez/core/util/error"
+import { updateFile } from "@zodezidez/core/util/file-update"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { prefixed } from "@zodezidez/schema/base"
 import * as ServerAuth from "@zodezidez/server/auth"
@@ -44,6 +45,13 @@ const behaviours: Record<string, Effect.Effect<typeof Item.Type, NotFoundError |
     const file = join(temporaryFolder({ "a.db": "damaged ".repeat(100) }), "a.db")
     return new DatabaseSync(file).prepare("SELECT name, size FROM item").get() as typeof Item.Type
   }),
+  // The folder stands where the file would.
+  unwritable: Effect.orDie(
+    Effect.as(
+      updateFile("/", () => Effect.succeed("")),
+      { name: "", size: 0 },
+    ),
+  ),
   lie: Effect.succeed({ name: "lie", size: "large" } as never),
 }
 
@@ -109,6 +117,11 @@ it("a damaged database is named to its owner", async () => {
   const [path, reason] = [Database.path(), "file is not a database"]
   const data = { path, reason, message: `The database ${path} can't be used: ${reason}` }
   expect(await ask({ name: "damage", size: 1 })).toEqual([500, { name: "DatabaseFileError", data }])
+})
+
+it("a file that can't be written is named to its owner", async () => {
+  const data = { path: "/", message: expect.stringContaining("EISDIR") }
+  expect(await ask({ name: "unwritable", size: 1 })).toEqual([500, { name: "FileUpdateError", data }])
 })
 
 it("a broken configuration is explained to its owner", async () => {

@@ -96,10 +96,12 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
 
 const statusOf = (error: unknown) => (error as { code?: unknown }).code
 
+export const isRefusal = (error: unknown) => typeof statusOf(error) === "number"
+
 /** Nothing when the host refuses the step. A lost connection is passed on: it must not read as a missing file. */
 export const unlessRefused = <Value>(step: Promise<Value>) =>
   step.catch((error: unknown) => {
-    if (typeof statusOf(error) !== "number") throw error
+    if (!isRefusal(error)) throw error
     return undefined
   })
 

@@ -3,7 +3,8 @@ import { randomUUID } from "node:crypto"
 import { posix } from "node:path"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { FileSteps } from "../../config-files/file-steps.ts"
-import { isDone, type Sftp, unlessAbsent, unlessRefused } from "../connection/sftp.ts"
+import { unwritableFile } from "../../util/file-fault.ts"
+import { isDone, isRefusal, type Sftp, unlessAbsent, unlessRefused } from "../connection/sftp.ts"
 import type { OpenSession } from "./sessions.ts"
 
 const MAX_LINKS = 40
@@ -38,7 +39,7 @@ async function replace(sftp: Sftp, file: string, text: string) {
     await sftp.renameOver(temporary, target)
   } catch (error) {
     await isDone(sftp.unlink(temporary))
-    throw error
+    throw isRefusal(error) ? new Error(unwritableFile(file), { cause: error }) : error
   }
 }
 

@@ -174,6 +174,9 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
     expect([lstatSync(inside("link")).isSymbolicLink(), statSync(inside("real")).mode & 0o777]).toEqual([true, 0o660])
     await Promise.all([steps.remove(inside("missing")), steps.remove(inside("real"))])
     expect(existsSync(inside("real"))).toBe(false)
+    // It leaves no room for a temporary name beside it.
+    const unwritable = inside("x".repeat(250))
+    await expect(steps.replace(unwritable, "")).rejects.toThrow(`Не удалось записать файл ${unwritable}.`)
     expect(await steps.globalConfigDirectory()).toBe(join(host.home, ".velto-code/config", id))
   })
 

@@ -4,6 +4,7 @@
 import * as Database from "@zodezidez/core/database"
 import { DatabaseFileError, isDamage, isDiskFull, reasonOf } from "@zodezidez/core/database/file-error"
 import { NamedError } from "@zodezidez/core/util/error"
+import { UpdateError } from "@zodezidez/core/util/file-update"
 import * as ConfigError from "@zodezidez/core/v1/config/error"
 import { logUnexpected } from "@zodezidez/server/unexpected"
 import { Cause, Effect, Predicate } from "effect"
@@ -43,6 +44,11 @@ const answer = Effect.fnUntraced(function* (defect: unknown, cause: Cause.Cause<
     const message = reasonOf(defect)
     yield* Effect.logError(message)
     return HttpServerResponse.jsonUnsafe(new NamedError.Unknown({ message }).toObject(), { status: 500 })
+  }
+  if (defect instanceof UpdateError) {
+    const { _tag: name, path, message } = defect
+    yield* Effect.logError(message)
+    return HttpServerResponse.jsonUnsafe({ name, data: { path, message } }, { status: 500 })
   }
   const fields = yield* logUnexpected("failed", { error: describe(defect), cause: Cause.pretty(cause) })
   return HttpServerResponse.jsonUnsafe(new NamedError.Unknown(fields).toObject(), { status: 500 })

@@ -76,6 +76,8 @@ describe("without a key store", () => {
     const { app, bridge, endpoint } = world
     endpoint.refuse({ status: 500, body: { error: { message: "out of memory", type: "server_error", code: 500 } } })
     expect(await ask(app)).toContain("out of memory")
+    endpoint.refuse({ status: 200, body: { error: { message: "no such model" } } })
+    expect(await ask(app)).toContain("no such model")
     endpoint.settings.key = "sk-another-key"
     expect(await ask(app)).toContain("Сервер моделей не принял ключ. Выйдите и войдите снова с действующим ключом.")
     await endpoint.close()

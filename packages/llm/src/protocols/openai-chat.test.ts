@@ -126,6 +126,12 @@ test("a chunk's error is told in the provider's words, and no finish follows", a
   expect(events.slice(3)).toEqual([{ type: "provider-error", message, classification: "context-overflow" }])
 })
 
+test("an error in place of the stream is told in the provider's words", async () => {
+  provider.answer(JSON.stringify({ error: { message: "No such model" } }, null, 2))
+  const { events, error } = await collect(requestOn(route, provider.url))
+  expect([events, error]).toEqual([[{ type: "provider-error", message: "No such model" }], undefined])
+})
+
 test.each([
   [[toolDelta(0, "", "", "{}")], "OpenAI Chat tool call delta is missing id or name"],
   [[toolDelta(0, "a", "one", "{"), chatChunk({}, "tool_calls")], "Invalid JSON input for openai-chat tool call one"],

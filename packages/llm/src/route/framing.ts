@@ -2,6 +2,7 @@
 import type { Stream } from "effect"
 import { createParser } from "eventsource-parser"
 import type { LLMError } from "../schema/errors.ts"
+import { errorAnswerReader } from "../utils/error-answer.ts"
 import { transduce } from "./transduce.ts"
 
 export interface Framing<Frame = unknown> {
@@ -9,12 +10,16 @@ export interface Framing<Frame = unknown> {
   readonly frame: (bytes: Stream.Stream<Uint8Array, LLMError>) => Stream.Stream<Frame, LLMError>
 }
 
-/** Server-sent events, of which only the data counts: names, ids and the `retry` field are ignored. */
+/**
+ * Server-sent events, of which only the data counts: names, ids and the `retry` field are ignored. An error that came in
+ * their place is read as one event.
+ */
 export const sse: Framing<string> = {
   id: "sse",
   frame: (bytes) =>
     transduce(bytes, () => {
       const decoder = new TextDecoder()
+      const errorAnswer = errorAnswerReader()
       let frames: Array<string> = []
       const parser = createParser({
         onEvent: ({ data }) => {
@@ -24,8 +29,13 @@ export const sse: Framing<string> = {
       return {
         read: (chunk, output: Array<string>) => {
           frames = output
+          errorAnswer.add(chunk)
           parser.feed(decoder.decode(chunk, { stream: true }))
           return false
+        },
+        end: () => {
+          const answer = errorAnswer.end()
+          return answer ? [JSON.stringify({ type: "error", ...answer })] : []
         },
       }
     }),

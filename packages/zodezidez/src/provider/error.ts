@@ -8,7 +8,7 @@ import { isRecord } from "@zodezidez/llm/utils/record"
 import { Predicate } from "effect"
 
 export { ResponseStreamError } from "@zodezidez/core/provider/response-stream-error"
-export { HeaderTimeoutError } from "./sdk/request.ts"
+export { HeaderTimeoutError } from "@zodezidez/core/provider/sdk/limits"
 
 export type ParsedError =
   | { readonly type: "context_overflow"; readonly message: string; readonly responseBody?: string | undefined }
@@ -94,6 +94,15 @@ export const parseAPICallError = ({
   }
 }
 
+/** An error that came with status 200, as the whole answer or as an event; nothing when it says nothing. */
+export const toldFailure = (answer: unknown, url = ""): Failure | undefined => {
+  const fields = json(answer)
+  const body = fields?.error ? fields : { error: fields }
+  const message = isRecord(body.error) ? body.error.message : body.error
+  if (typeof message !== "string" || !message) return undefined
+  return { message, url, statusCode: 200, responseBody: JSON.stringify(body), isRetryable: false }
+}
+
 /** The error that a stream brought; nothing when it is of no known kind. */
 export const parseStreamError = (value: unknown): ParsedError | undefined => {
   const raw = json(value)
@@ -106,6 +115,7 @@ export const parseStreamError = (value: unknown): ParsedError | undefined => {
   const failure = (isRetryable: boolean, text: string): ParsedError => ({
     type: "api_error",
     message: text,
+    statusCode: 200,
     isRetryable,
     responseBody,
   })

@@ -1,5 +1,6 @@
 // One streaming call of a language model for the session engine, from the finished request to a stream of events.
 
+import { APICallError } from "@ai-sdk/provider"
 import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorMessage } from "@zodezidez/core/util/error-format"
@@ -133,7 +134,7 @@ const make = Effect.gen(function* () {
     return Stream.fromAsyncIterable(runs.read(fullStream), (error) => error).pipe(
       Stream.mapEffect((part) => toLLMEvents(state, part)),
       Stream.flattenIterable,
-      Stream.mapError(connectionFailure),
+      Stream.mapError(ownFailure),
     )
   })
 
@@ -171,10 +172,11 @@ const repairToolCall =
     }
   }
 
-/** The SDK's packages put errors of their own, marked as final, around those of the connection. */
-const connectionFailure = (error: unknown): unknown => {
+/** The SDK's packages put errors of their own, marked as final, around those that come with the answer's body. */
+const ownFailure = (error: unknown): unknown => {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ResponseStreamError || cause instanceof HeaderTimeoutError) return cause
+    if (APICallError.isInstance(cause) && cause.responseBody) return cause
   }
   return error
 }

@@ -233,6 +233,29 @@ describe("a call that fails", () => {
     }),
   )
 
+  it.live.each<readonly [how: string, fail: () => void, message: string, npm?: string]>([
+    [
+      "an error in place of the stream",
+      () => models.refuse({ status: 200, body: { error: { message: "No such model" } } }),
+      "No such model",
+    ],
+    ["an error within it", () => models.reply([{ text: "Hel" }, { error: { message: "Stopped" } }]), "Stopped"],
+    ["a plain text as the error", () => models.reply([{ error: "Stopped" }]), "Stopped"],
+    [
+      "no stream, which the SDK takes for an answer",
+      () => models.refuse({ status: 200, body: "<html>" }),
+      "Response stream ended without a finish reason.",
+      "@ai-sdk/openai",
+    ],
+  ])("with status 200 and %s ends in words", ([, fail, message, npm]) =>
+    Effect.gen(function* () {
+      fail()
+      const { outcome, info } = yield* answer({ model: npm ? { provider: { npm } } : {} })
+      expect([outcome, info.error?.data]).toEqual(["stop", expect.objectContaining({ message })])
+      expect(models.requests).toHaveLength(1)
+    }),
+  )
+
   it.live("after a tool has run is not made again: the next step goes on from the result", () =>
     Effect.gen(function* () {
       const ran = vi.fn(() => ({ title: "", output: "done", metadata: {} }))

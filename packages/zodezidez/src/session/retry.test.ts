@@ -127,13 +127,15 @@ it.effect("repeats a task until a failure isn't worth it, and tells when the nex
   }),
 )
 
-it.effect.each<readonly [APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([
-  [undefined, [2000, 6000, 14_000, 30_000, 60_000]],
-  [{ "retry-after": "25" }, [25_000, 50_000, 60_000]],
-  [{ "retry-after": "3600" }, [60_000]],
-])("asks a provider that turns it away for a minute, whatever the headers: %j", ([responseHeaders, times]) =>
+it.effect.each<readonly [number, APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([
+  [429, undefined, [2000, 6000, 14_000, 30_000, 60_000]],
+  [429, { "retry-after": "25" }, [25_000, 50_000, 60_000]],
+  [429, { "retry-after": "3600" }, [60_000]],
+  // The stream had begun, and then brought an error.
+  [200, undefined, [2000, 6000, 14_000, 30_000, 60_000]],
+])("asks a provider that turns it away for a minute: %j", ([statusCode, responseHeaders, times]) =>
   Effect.gen(function* () {
-    const busy = answer({ statusCode: 429, isRetryable: true, responseHeaders })
+    const busy = answer({ statusCode, isRetryable: true, responseHeaders })
     const { told, end } = yield* repeat([busy], "1 minute")
     expect(told.map(({ next }) => next)).toEqual(times)
     expect(end).toEqual(Exit.succeed(busy))

@@ -1,6 +1,6 @@
 // Decides which failures of a model call are worth another attempt, and when it is made. A provider that turns requests
-// away for now is asked again for a minute; one that is broken or out of reach, until it answers or the user stops the
-// work. Clients hear what is being waited for as the session's status.
+// away for now, or begins an answer and then reports a failure, is asked again for a minute; one that is broken or out of
+// reach, until it answers or the user stops the work. Clients hear what is being waited for as the session's status.
 
 import * as Address from "@zodezidez/core/provider/addresses"
 import { soundsTransient } from "@zodezidez/core/util/transient-text"
@@ -39,6 +39,9 @@ export const retryable = (error: SessionV1.AssistantError, provider: string): Ve
   if (lower.includes("exhausted") || lower.includes("unavailable")) return { message: "Provider is overloaded" }
   return soundsTransient(message) ? { message } : undefined
 }
+
+/** A provider that has no answer, or only a 5xx, is waited for. */
+const hasAnswered = ({ data: { statusCode = 500 } }: APIError) => statusCode < 500
 
 const isRefusal = ({ data: { statusCode = 0 } }: APIError) => statusCode >= 400 && statusCode < 500
 
@@ -146,7 +149,7 @@ export const policy = ({
       return ({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
         const error = parse(input)
         const answer = SessionV1.APIError.isInstance(error) ? error : undefined
-        const isLimited = answer !== undefined && isRefusal(answer)
+        const isLimited = answer !== undefined && hasAnswered(answer)
         const verdict = retryable(error, provider)
         if (!verdict || (isLimited && left === 0)) return Cause.done(attempt)
         const wait = Math.min(delay(attempt, answer, now), isLimited ? left : RETRY_MAX_DELAY)

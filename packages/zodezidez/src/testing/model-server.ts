@@ -16,6 +16,8 @@ export type Step =
   | { readonly pause: number }
   /** Sends nothing until the test lets it go on. */
   | { readonly until: Promise<unknown> }
+  /** An event that tells of a failure. */
+  | { readonly error: unknown }
   /** Breaks the connection off. */
   | { readonly cut: true }
   /** Ends the answer as if the model had stopped for this reason. */
@@ -144,6 +146,7 @@ export const stream = async (response: ServerResponse, model: string, steps: Rea
       await sleep(step.pause)
     }
     if ("until" in step) await step.until
+    if ("error" in step) return void response.end(`data: ${JSON.stringify({ error: step.error })}\n\n`)
     if ("cut" in step) {
       // What was written so far still arrives.
       await new Promise((resolve) => response.write(":\n\n", resolve))

@@ -108,7 +108,7 @@ it("remembers a tool's name until its result", () => {
 describe("the end of a step", () => {
   const step = (part: object) => read({ type: "finish-step", ...part })[0]
   it.each([
-    [{ finishReason: "other", usage: {} }, { reason: "unknown" }],
+    [{ finishReason: "other", rawFinishReason: "odd", usage: {} }, { reason: "unknown" }],
     [
       {
         finishReason: "stop",

@@ -19,6 +19,8 @@ interface Blocks {
 
 export interface AdapterState {
   step: number
+  /** Nothing has come of the step yet. */
+  isSilent: boolean
   readonly text: Blocks
   readonly reasoning: Blocks
   readonly toolNames: Map<string, string>
@@ -28,6 +30,7 @@ export interface AdapterState {
 
 export const adapterState = (): AdapterState => ({
   step: 0,
+  isSilent: true,
   text: { count: 0 },
   reasoning: { count: 0 },
   toolNames: new Map(),
@@ -37,9 +40,17 @@ export const adapterState = (): AdapterState => ({
 export const toLLMEvents = (state: AdapterState, part: StreamPart): Effect.Effect<ReadonlyArray<LLMEvent>, unknown> =>
   Effect.suspend(() => {
     if (part.type === "error") return Effect.fail(part.error)
+    if (part.type === "finish-step" && state.isSilent && isUnexplained(part)) return Effect.fail(new Error(NO_ANSWER))
     const event = toEvent(state, part)
+    state.isSilent &&= !event || event.type === "step-start"
     return Effect.succeed(event ? [event] : [])
   })
+
+const NO_ANSWER = "Response stream ended without a finish reason."
+
+/** Some packages take a web page, or nothing at all, for the end of an answer. */
+const isUnexplained = ({ finishReason, rawFinishReason }: TextStreamPart<ToolSet> & { type: "finish-step" }) =>
+  finishReason === "other" && rawFinishReason === undefined
 
 const toEvent = (state: AdapterState, part: StreamPart): LLMEvent | undefined => {
   switch (part.type) {

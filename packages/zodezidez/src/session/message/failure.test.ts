@@ -1,4 +1,4 @@
-import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { APICallError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
 import { classify } from "@zodezidez/llm/route/http-failure"
 import { HttpContext, HttpRequestDetails, HttpResponseDetails, LLMError } from "@zodezidez/llm/schema/errors"
 import { expect, it } from "vitest"
@@ -56,6 +56,18 @@ it("tells what a model call failed with", () => {
     ],
     [new RangeError("Boom"), "UnknownError", { message: "Boom" }],
     [overflow, "ContextOverflowError", { message: "Input exceeds context window of this model" }],
+    [{ message: "Stopped", code: 500 }, "APIError", { message: "Stopped", statusCode: 200 }],
+    [{ message: "prompt is too long" }, "ContextOverflowError", {}],
+    [
+      { message: "Provider returned error", metadata: { raw: '{"error":"Cold"}' } },
+      "APIError",
+      { message: "Provider returned error: Cold" },
+    ],
+    [
+      new TypeValidationError({ value: { odd: true }, cause: "No" }),
+      "UnknownError",
+      { message: expect.stringContaining("odd") },
+    ],
     ["plain", "UnknownError", { message: '"plain"' }],
     [undefined, "UnknownError", { message: "undefined" }],
     [circular, "UnknownError", {}],

@@ -1,6 +1,6 @@
 // Turns whatever a model call failed with into the error that is kept on the message.
 import { STATUS_CODES } from "node:http"
-import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { APICallError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
 import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as V1 from "@zodezidez/core/v1/session"
@@ -63,9 +63,14 @@ const classify = (failure: unknown, { providerID, aborted }: Context) => {
   if (failure instanceof ProviderError.ResponseStreamError) return retryable(failure.message, { code: failure.name })
   const refused = APICallError.isInstance(failure) ? failure : refusedAnswer(failure)
   if (refused) return fromParsed(ProviderError.parseAPICallError({ providerID, error: refused }))
-  if (failure instanceof Error) return new NamedError.Unknown({ message: errorMessage(failure) })
-  const parsed = ProviderError.parseStreamError(failure)
-  return parsed ? fromParsed(parsed) : new NamedError.Unknown({ message: toJson(failure) })
+  // An error that is a plain text, for instance, has no form that the SDK packages know.
+  const event = TypeValidationError.isInstance(failure) ? failure.value : failure
+  if (event instanceof Error) return new NamedError.Unknown({ message: errorMessage(event) })
+  const parsed = ProviderError.parseStreamError(event)
+  if (parsed) return fromParsed(parsed)
+  const told = ProviderError.toldFailure(event)
+  if (told) return fromParsed(ProviderError.parseAPICallError({ providerID, error: told }))
+  return new NamedError.Unknown({ message: failure instanceof Error ? errorMessage(failure) : toJson(failure) })
 }
 
 const toJson = (value: unknown) => {

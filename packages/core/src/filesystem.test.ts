@@ -115,11 +115,12 @@ it.effect("a new file is found by its name soon", () => {
   return Effect.gen(function* () {
     const files = yield* FileSystem.Service
     const find = (query: string, type?: "file" | "directory") => Effect.map(files.find({ query, type }), paths)
-    /** Asks again until the listing, another process, has got so far. */
+    /** Asks again until the listing, another process, has got so far. Time passes meanwhile, so that it is renewed. */
     const eventually = (query: string, expected: ReadonlyArray<string>) =>
       Effect.gen(function* () {
         while ((yield* find(query)).length < expected.length) {
           yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 5)))
+          yield* TestClock.adjust("1 second")
         }
         expect(yield* find(query)).toEqual(expected)
       })
@@ -130,7 +131,6 @@ it.effect("a new file is found by its name soon", () => {
     expect(yield* find("deep", "file")).toEqual(["src/deep/x.ts"])
 
     writeFileSync(join(home, "src/second.ts"), "")
-    yield* TestClock.adjust("10 seconds")
     yield* eventually("second", ["src/second.ts"])
   }).pipe(Effect.provide(LayerNode.compile(FileSystem.node, [locationAt(home)])))
 })

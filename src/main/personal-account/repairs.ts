@@ -8,7 +8,7 @@ export interface Repair {
   readonly change: (request: ChatRequest) => ChatRequest
 }
 
-const UNSUPPORTED = "(?:unsupported|not supported|not permitted|extra_forbidden|unknown|unrecognized|unexpected)"
+const UNSUPPORTED = "(?:unsupported|not (?:support|permitted|allowed)|extra_forbidden|unknown|unrecognized|unexpected)"
 
 /** The field may come before or after the complaint, in one sentence or as the path of a validation error. */
 const callsUnsupported = (field: string) => {
@@ -22,6 +22,12 @@ const mapMessages = (request: ChatRequest, change: (message: Message) => Message
 })
 
 const hasCalls = ({ tool_calls }: Message) => tool_calls?.length > 0
+
+/** The last step that an agent may take ends with words that the model reads as its own. Some take none. */
+const endingWithUser = (messages: ReadonlyArray<Message> = []) => {
+  const last = messages.at(-1)
+  return last?.role === "assistant" ? [...messages.slice(0, -1), { ...last, role: "user" }] : messages
+}
 
 /** What goes before a turn whose role is that of the turn before. */
 const BETWEEN: Readonly<Record<string, Message>> = {
@@ -41,14 +47,27 @@ const alternating = (messages: ReadonlyArray<Message> = []) => {
   })
 }
 
-const PICTURE_NOTE = {
-  type: "text",
-  text: "[A picture was here, but this model does not support image input. Inform the user.]",
-}
+const NO_PICTURES = new RegExp(
+  [
+    "image inputs? (?:is|are) not (?:supported|enabled)",
+    "(?:not|found that) support image inputs?\\b",
+    "not support images(?! \\w)",
+    "missing data required for image input",
+    "image_url is only supported by certain models",
+    "unknown variant `image_url`",
+    "is not a multimodal model",
+    "at most 0 image",
+    "content\\W+(?:value )?must be a string",
+  ].join("|"),
+  "i",
+)
 
+const PICTURE_NOTE = "[A picture was here, but this model does not support image input. Inform the user.]"
+
+/** Groq takes no list of parts for such a model, not even of texts. */
 const withoutPictures = (message: Message): Message =>
   Array.isArray(message.content)
-    ? { ...message, content: message.content.map((part) => (part.type === "image_url" ? PICTURE_NOTE : part)) }
+    ? { ...message, content: message.content.map(({ text = PICTURE_NOTE }) => text).join("\n\n") }
     : message
 
 /** Google's own value for calls of another model, or whose signature is lost. */
@@ -70,15 +89,19 @@ export const repairs: ReadonlyArray<Repair> = [
   {
     // vLLM says "is too large" of a prompt that has outgrown the context, which only a compaction cures.
     refusal:
-      /max_(?:completion_)?tokens\W+(?:is too large(?!.{0,80}context length)|must be less than or equal to)|valid range of max_tokens|maximum allowed number of output tokens/i,
+      /max[_ ](?:completion_)?tokens\W+(?:is too large(?!.{0,80}context length)|must be less than or equal to|.{0,50}above maximum value)|range of max_tokens|maximum allowed number of output tokens/i,
     change: ({ max_tokens: _, max_completion_tokens: __, ...request }) => request,
+  },
+  {
+    refusal: /expected last role user|assistant (?:response|message) prefill/i,
+    change: (request) => ({ ...request, messages: endingWithUser(request.messages) }),
   },
   {
     refusal: /roles must alternate|unexpected role 'user' after role 'tool'/i,
     change: (request) => ({ ...request, messages: alternating(request.messages) }),
   },
   {
-    refusal: /\breasoning_effort\W+(?:(?:set|to|must|should|be)\W+)*none\b/i,
+    refusal: /tools with reasoning_effort\b|\breasoning_effort\W+(?:(?:set|to|must|should|be)\W+)*none\b/i,
     change: (request) => ({ ...request, reasoning_effort: "none" }),
   },
   {
@@ -94,8 +117,7 @@ export const repairs: ReadonlyArray<Repair> = [
     change: (request) => mapMessages(request, withSignature),
   },
   {
-    refusal:
-      /image inputs? (?:is|are) not supported|(?:not|found that) support image inputs?\b|image_url is only supported by certain models|unknown variant `image_url`|is not a multimodal model/i,
+    refusal: NO_PICTURES,
     change: (request) => mapMessages(request, withoutPictures),
   },
 ]

@@ -57,11 +57,40 @@ export const callPatiently = async (endpoint: Endpoint, path: string, call: Call
   }
 }
 
-/** The body of an error answer, without the key, which some servers quote. */
-export const readRefusal = async ({ key }: Endpoint, answer: Response) => {
+/** Some servers quote the key. */
+const withoutKey = (text: string, { key }: Endpoint) =>
+  key.length >= SHORTEST_SECRET ? text.replaceAll(key, "***") : text
+
+/** The body of an error answer. */
+export const readRefusal = async (endpoint: Endpoint, answer: Response) => {
   // The status tells enough when the body breaks off.
   const text = await readBody(answer.body, MAX_REFUSAL_BYTES).then(String, () => "")
-  return key.length >= SHORTEST_SECRET ? text.replaceAll(key, "***") : text
+  return withoutKey(text, endpoint)
+}
+
+const FIRST_EVENT = /^data:(.*)\r?\n\r?\n/m
+
+/** The text of an answer up to its first event. The answer can still be read from its beginning. */
+const readOpening = async (answer: Response) => {
+  let text = ""
+  try {
+    for await (const part of answer.clone().body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      text += part
+      if (FIRST_EVENT.test(text) || text.length > MAX_REFUSAL_BYTES) break
+    }
+  } catch {
+    // An answer that breaks off does so again where it is passed on.
+  }
+  return text
+}
+
+/** Some servers answer 200 before they look at the request, and refuse it in the stream. Nothing for a good answer. */
+export const readLateRefusal = async (endpoint: Endpoint, answer: Response) => {
+  const text = await readOpening(answer)
+  const told = jsonOrNothing(FIRST_EVENT.exec(text)?.[1] ?? text)
+  if (!isPlainObject(told) || !told.error) return undefined
+  answer.body?.cancel().catch(() => {})
+  return withoutKey(text, endpoint)
 }
 
 /** The endpoint's own words for a failure, in any of the usual forms; empty when it has none. */

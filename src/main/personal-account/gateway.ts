@@ -8,7 +8,7 @@ import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
 import { readBody } from "../util/read-body.ts"
 import { type ChatRequest, toChatRequest } from "./chat-request.ts"
-import { callPatiently, type Endpoint, isBusy, readRefusal, translateRefusal } from "./endpoint.ts"
+import { callPatiently, type Endpoint, isBusy, readLateRefusal, readRefusal, translateRefusal } from "./endpoint.ts"
 import { whileConnected } from "./http.ts"
 import { createRepairMemory } from "./repair-memory.ts"
 import { createUsageMeter } from "./usage-meter.ts"
@@ -42,16 +42,16 @@ type OnAnswer = (tokens: UsageTokens, worker: string | undefined) => void
 export const createChatRelay = () => {
   const attemptsAt = createRepairMemory()
 
-  /** `refusal` is the body of an answer that is no success. */
+  /** `refusal` is the whole of an answer that is no success. */
   const complete = async (endpoint: Endpoint, request: ChatRequest, signal: AbortSignal) => {
     const attempts = attemptsAt(`${endpoint.address} ${request.model}`, request)
     for (let pauses = 0; ; ) {
       const answer = await callPatiently(endpoint, "/chat/completions", { body: attempts.body(), signal })
-      if (answer.ok) {
+      const refusal = await (answer.ok ? readLateRefusal : readRefusal)(endpoint, answer)
+      if (refusal === undefined) {
         attempts.succeed()
         return { answer }
       }
-      const refusal = await readRefusal(endpoint, answer)
       if (attempts.repair(refusal)) continue
       const pause = BUSY_PAUSES_MS[pauses++]
       if (!isBusy(answer.status) || pause === undefined) return { answer, refusal }

@@ -216,11 +216,16 @@ describe("the gateway", () => {
     endpoint.refuse(refusal)
     endpoint.refuse(refusal)
     expect(await (await chat({ max_tokens: 7 })).json()).toEqual(refusal.body)
+    // Some servers answer 200 before they look at the request.
+    endpoint.reply([{ error: refusal.body.error }])
+    endpoint.reply([{ text: "at last" }])
+    expect(await (await chat({ max_tokens: 7 })).text()).toContain("at last")
     const limits = endpoint.requests.map(({ body }) => [body.max_tokens, body.max_completion_tokens])
-    expect(limits).toEqual([
+    const attempts = [
       [7, undefined],
       [undefined, 7],
-    ])
+    ]
+    expect(limits).toEqual([...attempts, ...attempts])
   })
 
   it("translates the statuses that would mislead, and never repeats the key", async () => {

@@ -6,17 +6,17 @@ const LEAST_CONTEXT = 32_768
 
 const OTHER_TASKS = [
   "babbage|davinci",
-  "embed|embeddings?|bge|gte|e5|minilm",
+  "embed[a-z]*|bge|gte|e5|minilm",
   "whisper|transcribe|transcription|asr|tts|speech|audio|realtime",
   "dall-?e|imagen?|images|flux|diffusion|sdxl|sora|veo",
-  "moderation|guard|guardian",
-  "rerank|reranker",
+  "moderation|guard|guardian|shieldgemma",
+  "rerank[a-z]*",
 ].join("|")
 
 /** Their names are all that most servers tell. A word may have a number behind it, as in "flux1". */
 const isForOtherTask = ({ id }: Model) => new RegExp(`(?<![a-z0-9])(?:${OTHER_TASKS})(?![a-z])`, "i").test(id)
 
-const isSmall = ({ id, context }: Model) => context < LEAST_CONTEXT || /(?:^|\/)gpt-(?:4(?:-0\d{3})?$|3\.5)/.test(id)
+const isSmall = ({ id, context }: Model) => context < LEAST_CONTEXT || /(?:^|\/)gpt-(?:4(?:-0\d{3})?$|3\.?5)/.test(id)
 
 /** `last` is the model that answered last. */
 export const curate = (models: ReadonlyArray<Model>, last: string | undefined): ReadonlyArray<Model> => {

@@ -103,7 +103,11 @@ test("with three files edited, Ctrl+S saves the focused one and no other", async
 test("a save over the agent's change asks first, and so does closing a tab with edits", async () => {
   await panel.tab("a.txt").click()
   await letAgentEdit("a.txt", "альфа", "омега")
-  await files.saveButton.click()
+  await files.editor.click()
+  await press("Control+s")
+  await shows("Файл изменён на диске")
+  // Typed on after the save.
+  for (const key of ["Space", "Enter"]) await press(key)
   await answer("Файл изменён на диске", "Отмена")
   expect([onDisk("a.txt"), await files.text()]).toEqual(["омега", "альфа!"])
 

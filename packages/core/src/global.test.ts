@@ -44,9 +44,10 @@ describe.skipIf(user === undefined)("the folders of a new process", () => {
     expect(folders.map(modeOf)).toEqual(folders.map(() => 0o700))
   })
 
+  const open = join(tmpdir(), "open")
   const replacements: Record<string, () => void> = {
     "a file": () => writeFileSync(shared, ""),
-    "a link": () => symlinkSync(tmpdir(), shared),
+    "a link": () => symlinkSync(open, shared),
     // Only root can give a folder away.
     ...(user === 0 && {
       "another user's folder": () => {
@@ -57,8 +58,10 @@ describe.skipIf(user === undefined)("the folders of a new process", () => {
   }
   it.each(Object.entries(replacements))("leave the name for temporary files to %s", (_, take) => {
     rmSync(shared, { recursive: true, force: true })
+    mkdirSync(open, { recursive: true, mode: 0o755 })
     take()
     expect(load()).toBe(join(cache, "tmp"))
+    expect(modeOf(open)).toBe(0o755)
     expect(modeOf(join(cache, "tmp"))).toBe(0o700)
     rmSync(shared, { recursive: true })
   })

@@ -20,11 +20,14 @@ export const makePrivateFolder = (path: string) => {
  */
 export const makePrivateFolderAmongOthers = (path: string) => {
   try {
-    makePrivateFolder(path)
+    mkdirSync(path, { recursive: true, mode: 0o700 })
     const folder = lstatSync(path)
-    const user = process.geteuid?.()
     // Windows has neither such numbers nor modes; there each user has a place of his own for temporary files.
-    return folder.isDirectory() && (user === undefined || (folder.uid === user && !isOpen(folder.mode)))
+    const user = process.geteuid?.()
+    // Asked before the mode is changed: a stranger's link could name any folder of the user's.
+    if (!folder.isDirectory() || (user !== undefined && folder.uid !== user)) return false
+    makePrivateFolder(path)
+    return user === undefined || !isOpen(statSync(path).mode)
   } catch {
     return false
   }

@@ -12,6 +12,6 @@ export function privateKeyProblem(failure: string, { parseKey }: typeof utils, s
   const { privateKey = "", passphrase } = settings
   // Parsed without a passphrase, an encrypted key is named as such.
   const isEncrypted = /no passphrase given/.test(String(parseKey(privateKey)))
-  if (!isEncrypted || /unsupported/i.test(failure)) return UNUSABLE
-  return passphrase ? WRONG_PASSPHRASE : MISSING_PASSPHRASE
+  if (isEncrypted && !passphrase) return MISSING_PASSPHRASE
+  return isEncrypted && /bad passphrase|unable to authenticate/i.test(failure) ? WRONG_PASSPHRASE : UNUSABLE
 }

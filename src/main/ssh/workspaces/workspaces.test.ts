@@ -87,12 +87,15 @@ describe("connecting", async () => {
     expect(await service.list()).toEqual([])
   })
 
-  const key = ssh2.utils.generateKeyPairSync("ed25519", { cipher: "aes256-ctr", passphrase: "phrase", rounds: 1 })
+  const encrypted = (cipher: string) =>
+    ssh2.utils.generateKeyPairSync("ed25519", { cipher, passphrase: "phrase", rounds: 1 })
+  const key = encrypted("aes256-ctr")
   const rsa = { type: "pkcs1", format: "pem", cipher: "aes-256-cbc", passphrase: "phrase" } as const
   const older = generateKeyPairSync("rsa", { modulusLength: 2048, privateKeyEncoding: rsa })
   it.each([
     ["an encrypted key", undefined, key.private, "Ключ защищён паролем. Укажите пароль ключа."],
     ["an encrypted key", "wrong", key.private, "Неверный пароль ключа."],
+    ["a sealed key", "wrong", encrypted("aes256-gcm@openssh.com").private, "Неверный пароль ключа."],
     ["an older encrypted key", "wrong", older.privateKey, "Неверный пароль ключа."],
     ["a public key", "phrase", key.public, expect.stringContaining("нет приватного ключа")],
   ])("with %s and the passphrase %s says what is wrong", async (_, privateKeyPassphrase, content, message) => {

@@ -16,7 +16,7 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
 
   beforeAll(async () => {
     host = await startTestHost()
-    writeFileSync(join(host.home, ".bashrc"), "echo welcome")
+    writeFileSync(join(host.home, ".bashrc"), "echo welcome; read answer")
     connection = await connectedClient(connectRequest(host.fields("/a")).access)
   })
   afterAll(() => host?.close())
@@ -28,7 +28,7 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     return { pid, command: `sleep 600 & echo $! > ${file}; ${rest}` }
   }
 
-  it("gets its values and input unchanged, and answers without what start-up files print", async () => {
+  it("gets its values and input unchanged, and answers without what start-up files print and ask", async () => {
     const value = `it's "$(x)" $& \\ \n ю`
     const input = "ю".repeat(2_000_000)
     const result = await exec(connection, `cat; printf %s ${shellQuote(value)} >&2; exit 3`, { input })

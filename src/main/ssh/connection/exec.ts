@@ -23,6 +23,14 @@ const DRAIN_MS = 1000
 const ANNOUNCE = String.raw`printf '\036velto:%s\n' "$(($$))"`
 const ANNOUNCEMENT = new RegExp(`${String.fromCharCode(0o36)}velto:(\\d+)\n`)
 
+/**
+ * Start-up files that ask something read the command's input. So it begins with some empty lines for them, and with a
+ * mark after which the command's own begins. When they have read that too, the command fails.
+ */
+const INPUT_MARK = "velto:input"
+const BEFORE_INPUT = `${"\n".repeat(10)}${INPUT_MARK}\n`
+const FIND_INPUT = `while IFS= read -r velto || exit; do test "$velto" != ${INPUT_MARK} || break; done`
+
 export interface ExecOptions {
   readonly input?: string | Uint8Array | undefined
   readonly signal?: AbortSignal | undefined
@@ -115,9 +123,11 @@ async function terminate({ client, closed }: Connection, opening: Promise<Comman
     const group = await (await opening).group
     if (!group) return
     await ask(limit, (done) =>
-      client.exec(endGroupCommand(group), (error, channel) =>
-        error ? done(error) : watch(channel, 0).channel.on("close", () => done(null)),
-      ),
+      client.exec(endGroupCommand(group), (error, channel) => {
+        if (error) return done(error)
+        watch(channel, 0)
+        channel.on("close", () => done(null)).end()
+      }),
     )
   }
   await ask(limit, (done) => signalGroup().then(() => done(null), done)).catch(() => {})
@@ -131,10 +141,12 @@ export async function exec(
 ): Promise<RemoteCommandResult> {
   if (signal?.aborted) throw abortError()
   const { client, closed } = connection
+  const hasInput = input.length > 0
   const opening = ask<Command>(closed, (done) =>
-    client.exec(`${ANNOUNCE}\n${command}`, (error, channel) => {
+    client.exec(`${ANNOUNCE}\n${hasInput ? FIND_INPUT : ""}\n${command}`, (error, channel) => {
       if (error) return done(error)
       done(null, watch(channel, Math.min(maxBytes, MAX_OUTPUT_BYTES), untilExit))
+      if (hasInput) channel.write(BEFORE_INPUT)
       channel.end(input)
     }),
   )

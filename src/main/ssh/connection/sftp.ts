@@ -14,10 +14,21 @@ const MAX_LISTING_BYTES = 100_000_000
 /** What an entry takes besides its names. */
 const ENTRY_BYTES = 300
 
+const NOT_OPENED = "SSH-сервер не открыл SFTP. Возможно, файлы запуска оболочки печатают там текст."
+
+/** A host may start SFTP through the login shell. Text in its place makes the library itself fail, with the connection. */
+function explainOpening(error: unknown) {
+  const isLost =
+    error instanceof ConnectionLostError && !((error.cause as Error | undefined)?.cause instanceof TypeError)
+  return isLost ? error : new Error(NOT_OPENED, { cause: error })
+}
+
 export type Sftp = Awaited<ReturnType<typeof openSftp>>
 
 export async function openSftp({ client, closed: connectionClosed }: Connection) {
-  const session = await ask<SFTPWrapper>(connectionClosed, (done) => client.sftp(done))
+  const session = await ask<SFTPWrapper>(connectionClosed, (done) => client.sftp(done)).catch((error: unknown) => {
+    throw explainOpening(error)
+  })
   const ending = new AbortController()
   const ended = (cause?: unknown) => ending.abort(new ConnectionLostError(cause))
   session.on("error", ended).on("end", ended).on("close", ended)

@@ -44,6 +44,13 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
     ])
   })
 
+  it.each(["Привет", "Hello"])("fail with the reason where a start-up file prints %s", async (text) => {
+    const talkative = await startTestHost({ settings: [`ForceCommand echo ${text}; exec ${SFTP_SERVER}`] })
+    onTestFinished(talkative.close)
+    const answer = await service.browseDirectories({ ...talkative.fields("/"), path: "/" })
+    expect(answer).toMatchObject({ message: expect.stringContaining("файлы запуска оболочки") })
+  })
+
   it("are read by their size and kind", async () => {
     const { files, inside } = await open({ "a.ts": "ю", "a.dart": "", "a.png": "A", large: "", huge: "" })
     truncateSync(inside("large"), 150 * MIB)

@@ -186,6 +186,7 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
     const node = join(temporaryFolder({ node: "#!/bin/sh\necho v22.15.1\n" }, 0o755), "node")
     const old = await startTestHost({ node })
     onTestFinished(old.close)
+    writeFiles(old.home, { ".bashrc": "set -u" })
     const { start } = await open({}, old)
     await expect(start()).rejects.toThrow("22.16 или новее")
     writeFiles(old.home, { ".nvm/versions/node/v26/bin/node": `#!/bin/sh\nexec "${process.execPath}" "$@"\n` }, 0o755)

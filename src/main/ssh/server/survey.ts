@@ -11,7 +11,7 @@ export const SYSTEM_NODES = ["/usr/local/bin/node", "/opt/homebrew/bin/node", "/
 
 /** Prints the path and the version of the first Node from 22.16 on, and names those passed over on standard error. */
 const RUNTIME_SEARCH = `
-test -z "$ZSH_VERSION" || setopt null_glob
+test -z "\${ZSH_VERSION-}" || setopt null_glob
 for init in "\${NVM_DIR:-$HOME/.nvm}/nvm.sh" "$HOME/.nvm/nvm.sh"; do
   if test -f "$init"; then . "$init" >/dev/null 2>&1; break; fi
 done

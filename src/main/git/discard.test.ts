@@ -28,6 +28,9 @@ test("an untracked file goes alone, and a nested repository stays", async () => 
   expect(["*", "kept"].map((name) => existsSync(join(repo.path, name)))).toEqual([false, true])
   repo.git("init", "nested")
   await expect(discard(repo.path, "nested/", true)).rejects.toThrow("вложенный репозиторий")
+  // Git would bring a removed submodule back as an empty folder.
+  repo.git("update-index", "--add", "--cacheinfo", `160000,${repo.git("rev-parse", "HEAD")},module`)
+  await expect(discard(repo.path, "module")).rejects.toThrow("вложенный репозиторий")
 })
 
 type Repo = ReturnType<typeof repository>

@@ -38,9 +38,9 @@ const DISCARDS: Readonly<Record<string, Discard>> = {
 const findRow = async (repository: Repository, path: string) =>
   (await readStatus(repository, path)).find((entry) => entry.path === path && gitPreviewAvailable(entry, "changes"))
 
-/** An untracked one, a submodule, or one in a file's place. */
+/** An untracked one, a submodule or what has taken its place, or one in a file's place. */
 const isNestedRepository = async (repository: Repository, path: string) =>
-  path.endsWith("/") || /^:\d+ 160000 /.test(await repository.line("diff-files", "--", path))
+  path.endsWith("/") || /^:(\d+ )?160000 /.test(await repository.line("diff-files", "--", path))
 
 export async function discardGitChange(repository: Repository, path: string, untracked: boolean) {
   const row = await findRow(repository, path)

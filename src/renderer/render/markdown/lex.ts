@@ -8,6 +8,11 @@ const OPEN_BLOCKS = 2
 /** Also inside quotes and list items. */
 const LINK_DEFINITION = /^[ \t>*+\d.)-]*\[[^\]]{1,999}\]:/m
 
+/** Code in a list, up to the end of its fence or of the text. */
+const LISTED_CODE = /^([ *+\d.)-]+)(`{3,}|~{3,})[^`\n]*\n[\s\S]*?(?:\n *\2|(?![\s\S]))/gm
+/** Stands for a tab, and in no text. */
+const TAB_MARK = "\uFDD0"
+
 const marked = new Marked({ gfm: true, breaks: true })
 
 /** No extension is installed, so every token is of one of the lexer's own kinds. */
@@ -15,12 +20,23 @@ export const ownTokens = (tokens: readonly Token[] = []) => tokens as readonly M
 
 export function lexMarkdown(text: string): readonly MarkedToken[] {
   try {
-    const tokens = ownTokens(marked.lexer(text))
+    const tokens = readTokens(text)
     if (fitsDepth(tokens, MAX_DEPTH)) return [...tokens]
   } catch {
     // Thousands of nested quotes overflow the lexer's stack. Such a text shows plain.
   }
   return [{ type: "text", raw: text, text }]
+}
+
+/** The lexer makes blanks of the tabs of an inner list, also of those that belong to code. */
+function readTokens(text: string): readonly MarkedToken[] {
+  const marks = text.replace(LISTED_CODE, (code, before: string) => {
+    const indent = " ".repeat(before.length)
+    const lines = code.split("\n")
+    return lines.map((line) => (line.startsWith(indent) ? line.replaceAll("\t", TAB_MARK) : line)).join("\n")
+  })
+  const tokens = ownTokens(marked.lexer(marks))
+  return marks === text ? tokens : JSON.parse(JSON.stringify(tokens).replaceAll(TAB_MARK, "\\t"))
 }
 
 /** The tokens of `text`, in which blocks whose source did not change are the objects of `previous`. */

@@ -25,6 +25,13 @@ test("blocks whose source did not change keep their objects", () => {
   expect(after.map((token, index) => token === before[index])).toEqual([true, true, false, true, true])
 })
 
+test("code in an inner list keeps its tabs, and so does its source", () => {
+  const text = "1. раз\n   - два\n     ```make\n     all:\n     \tgo build\t# x\n     ```\n   - три"
+  const tokens = lexMarkdown(text)
+  expect(tokens.map(({ raw }) => raw)).toEqual([text])
+  expect(JSON.stringify(tokens)).toContain(JSON.stringify("all:\n\tgo build\t# x"))
+})
+
 test.each([300, 5000])("%i nested quotes show plain", (depth) => {
   const text = `${">".repeat(depth)} x`
   expect(lexMarkdown(text)).toEqual([{ type: "text", raw: text, text }])

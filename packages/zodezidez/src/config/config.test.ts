@@ -215,10 +215,12 @@ describe("files on disk", () => {
   it.effect("get the address of their schema once", () =>
     Effect.gen(function* () {
       const path = join(root, "zodezidez.json")
-      write(root, { "zodezidez.json": '{"model": "{env:HOME}"}' })
+      const lines = '{\r\n  "share": "auto"\r\n}'
+      write(root, { "zodezidez.json": '{"model": "{env:HOME}"}', "zodezidez.jsonc": lines })
       yield* load()
       const text = read(path)
       expect(text).toBe('{\n  "$schema": "http://schema","model": "{env:HOME}"}')
+      expect(read(`${path}c`)).toBe(lines.replace("{", '{\r\n  "$schema": "http://schema",'))
       yield* load()
       expect(read(path)).toBe(text)
     }),

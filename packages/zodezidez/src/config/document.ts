@@ -59,6 +59,7 @@ export const withSchema = (text: string) => {
   const opening = /^\s*\{(\s*\})?/.exec(text)
   const value: unknown = opening && parse(text)
   if (!isPlainObject(value) || value.$schema !== undefined) return undefined
-  const end = opening![1] === undefined ? "," : "\n}"
-  return `{\n  "$schema": ${JSON.stringify(configSchemaUrl())}${end}${text.slice(opening![0].length)}`
+  const newline = text.includes("\r\n") ? "\r\n" : "\n"
+  const end = opening![1] === undefined ? "," : `${newline}}`
+  return `{${newline}  "$schema": ${JSON.stringify(configSchemaUrl())}${end}${text.slice(opening![0].length)}`
 }

@@ -61,6 +61,7 @@ test("files are told apart by content and name, and those that are nothing known
     file("scan", " ".repeat(900), "%PDF-1.7"),
     file("late", " ".repeat(1020), "%PDF-1.7"),
     file("broken.png", picture.slice(0, 40)),
+    file("empty.txt"),
   ])
   expect(attached()).toEqual([
     "photo.jpg image/jpeg",
@@ -68,7 +69,7 @@ test("files are told apart by content and name, and those that are nothing known
     "Makefile text/plain",
     "scan application/pdf",
   ])
-  expect(shownToasts()).toEqual(["Не удалось обработать файлов: 3."])
+  expect(shownToasts()).toEqual(["Не удалось обработать файлов: 4."])
   for (const { dataUrl, mime, size } of draft.attachments) {
     expect(atob(dataUrl.replace(`data:${mime};base64,`, ""))).toHaveLength(size)
   }
@@ -115,15 +116,15 @@ test("documents are staged in one call without the unreadable, and a failed batc
   const desktop = createDesktop({}, { stageProjectDocuments: () => ({ imported: [staged], skipped: ["b.docx"] }) })
   const { draft, attached, intake } = start()
   const closed = Object.assign(file("closed.xlsx"), { arrayBuffer: async () => failWith("Not readable")() })
-  await intake.add([closed, file("a.CSV", "1,2"), file("b.docx"), file("big.pdf", mebibytes(21)), file("a.txt")])
+  await intake.add([closed, file("a.CSV", "1,2"), file("b.docx"), file("big.pdf", mebibytes(21)), file("a.txt", "x")])
   expect(desktop.calls("stageProjectDocuments").map(([{ files }]) => files.map(({ name }) => name))).toEqual([
     ["a.CSV", "b.docx"],
   ])
   expect([draft.stagedDocuments, attached()]).toEqual([[staged], ["a.txt text/plain"]])
 
   desktop.script({ stageProjectDocuments: failWith("Диск полон") })
-  void intake.add([file("c.xlsx"), file("lost.txt")])
-  await intake.add([file("next.txt")])
+  void intake.add([file("c.xlsx"), file("lost.txt", "x")])
+  await intake.add([file("next.txt", "x")])
   expect(attached()).toEqual(["a.txt text/plain", "next.txt text/plain"])
   expect(shownToasts()).toEqual([
     "Размер документа не должен превышать 20 МБ. Не добавлено файлов: 1.",
@@ -135,7 +136,7 @@ test("documents are staged in one call without the unreadable, and a failed batc
 
 test("without a project a document is refused and the other files are still read", async () => {
   const { attached, intake } = start(localWorkspace(""))
-  await intake.add([file("a.pdf"), file("b.txt")])
+  await intake.add([file("a.pdf"), file("b.txt", "x")])
   expect(shownToasts()).toEqual(["Выберите проект, чтобы прикрепить документ"])
   expect(attached()).toEqual(["b.txt text/plain"])
 })

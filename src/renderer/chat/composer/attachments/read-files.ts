@@ -22,8 +22,8 @@ export async function readComposerFiles(files: readonly File[]) {
   let oversizedCount = 0
   for (const file of files) {
     const { name, size } = file
-    // A dropped folder can't be read, and counts among those that failed.
-    const mime = await verbatimMime(file).catch(() => undefined)
+    // A dropped folder can't be read, and counts among those that failed. So does a file without content.
+    const mime = size > 0 ? await verbatimMime(file).catch(() => undefined) : undefined
     if (mime && size > attachmentLimit(mime)) oversizedCount++
     else if (mime) attachments.push({ name, mime, size, dataUrl: await readDataUrl(file, mime, READ_FAILURE) })
     else {

@@ -27,6 +27,15 @@ const CLOSE_LIMIT_MS = 10_000
 const PROFILE_IN_USE = [0, 21, 24]
 const PROFILE_ATTEMPTS = 20
 
+const FEATURES = [
+  "IsolatedWebApps",
+  "IsolatedWebAppDevMode",
+  "ControlledFrame",
+  "DesktopPWAsWindowControlsOverlayWithNoToggle",
+  // Chromium 150 has it off by default, and a window that asks for no frame would have no buttons at all.
+  "UnframedIwa",
+].join()
+
 export const runsAsRoot = () => process.getuid?.() === 0
 
 const commonFlags = ({ profile, port }: BrowserSetup) => [
@@ -35,7 +44,7 @@ const commonFlags = ({ profile, port }: BrowserSetup) => [
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
-  "--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,DesktopPWAsWindowControlsOverlayWithNoToggle",
+  `--enable-features=${FEATURES}`,
   `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${port}`,
   "--autoplay-policy=no-user-gesture-required",
   "--disable-background-timer-throttling",

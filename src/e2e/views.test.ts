@@ -15,6 +15,12 @@ declare const heard: [name: string, ...args: unknown[]][]
 
 const PARTITION = "persist:durev-odirazi-default"
 const SITE_PAGE = `<link rel="icon" href="/icon.png">target`
+/** Its frame has another site, hence a process of its own, and tells whether the wheel was cancelled there. */
+const framing = (url: string) => `<script>onmessage = ({ data }) => { document.title = data }</script>
+  <iframe src="${url.replace("127.0.0.1", "localhost")}/framed"></iframe>`
+const FRAMED = `<script>
+  addEventListener("wheel", (event) => setTimeout(() => parent.postMessage("cancelled: " + event.defaultPrevented, "*")))
+</script>`
 
 describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
   let app: App
@@ -23,6 +29,8 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
   beforeAll(async () => {
     site = await startSite((request, response) => {
       if (request.url === "/broken") return response.destroy()
+      if (request.url === "/framing") return response.end(framing(site.url))
+      if (request.url === "/framed") return response.end(FRAMED)
       response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY" })
       response.end(`<title>${request.url}</title>${SITE_PAGE}`)
     })
@@ -83,7 +91,7 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
     await expect.poll(() => palette.jsonValue()).toEqual([true])
   })
 
-  test("cancels the wheel with Ctrl, which would zoom the whole app, over the site and beside it", async () => {
+  test("cancels the wheel with Ctrl, which would zoom the whole app, over the site, its frames and beside it", async () => {
     const { page } = app
     await open({ url: `${site.url}/wheel` })
     await titled("/wheel")
@@ -102,6 +110,14 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
       await page.mouse.wheel(0, 100)
       await expect.poll(() => cancelled.jsonValue()).toEqual([true])
     }
+
+    await open({ url: `${site.url}/framing` })
+    await page.mouse.move(x + 50, y + 50)
+    const titleAfterTurn = async () => {
+      await page.mouse.wheel(0, 100)
+      return page.evaluate(() => view.title())
+    }
+    await expect.poll(titleAfterTurn).toBe("cancelled: true")
     await page.keyboard.up("Control")
   })
 

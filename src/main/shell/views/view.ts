@@ -23,6 +23,30 @@ export interface ViewNeeds {
 
 export type View = Awaited<ReturnType<typeof attachView>>
 
+/** Has `script` run first in every document of the target. A frame with another site is a target of its own. */
+async function installScript(browser: DevTools, session: Session, script: string, onPalette: () => void) {
+  session.on("Target.attachedToTarget", ({ sessionId }) => {
+    const frame = browser.session(sessionId)
+    frame.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === VIEW_REPORT_GLOBAL && parseReport(payload)?.type === "palette-shortcut") onPalette()
+    })
+    installScript(browser, frame, script, onPalette)
+      .finally(() => frame.send("Runtime.runIfWaitingForDebugger"))
+      // The frame has gone.
+      .catch(() => {})
+  })
+  await Promise.all([
+    session.send("Page.enable"),
+    session.send("Runtime.enable"),
+    session.send("Runtime.addBinding", { name: VIEW_REPORT_GLOBAL, executionContextName: WORLD }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: script, worldName: WORLD }),
+    session.send("Target.setAutoAttach", {
+      ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+      filter: [{ type: "iframe" }],
+    }),
+  ])
+}
+
 export async function attachView(needs: ViewNeeds) {
   const { browser, targetId } = needs
   const session = await browser.attach(targetId)
@@ -51,10 +75,7 @@ export async function attachView(needs: ViewNeeds) {
       .catch(() => {})
   })
   await Promise.all([
-    session.send("Page.enable"),
-    session.send("Runtime.enable"),
-    session.send("Runtime.addBinding", { name: VIEW_REPORT_GLOBAL, executionContextName: WORLD }),
-    session.send("Page.addScriptToEvaluateOnNewDocument", { source: needs.script, worldName: WORLD }),
+    installScript(browser, session, needs.script, () => needs.onReport({ type: "palette-shortcut" })),
     session.send("Fetch.enable", { patterns: [{ urlPattern: FILE_SITE_PATTERN }] }),
   ])
 

@@ -15,31 +15,37 @@ afterAll(() => signedIn?.close())
 const toasts = () => signedIn.app.page.getByRole("region", { name: "Уведомления" }).locator("p").allInnerTexts()
 const projectRow = () => sidebarOf(signedIn.app).getByText(basename(signedIn.project.path), { exact: true })
 
+const notUnderstood = (file: string) => `Файл настроек должен быть корректным JSONC-объектом: ${file}`
+/** A folder in the file's place. */
+const FOLDER = "папка"
 const faults = [
   ['{ "mcpServers": {} }', (file: string) => `Не удалось прочитать настройки ${file}: неизвестный ключ «mcpServers»`],
-  ['{ "model": "a/b', (file: string) => `Файл настроек должен быть корректным JSONC-объектом: ${file}`],
+  ['{ "model": "a/b', notUnderstood],
+  [FOLDER, notUnderstood],
 ] as const
+const damage = (file: string, text: string) => (text === FOLDER ? mkdirSync(file) : writeFileSync(file, text))
 
 it.each(faults)("one message names the user's settings: %s", async (text, describe) => {
   const { app, restart } = signedIn
   const file = join(app.home, ".config/zodezidez/zodezidez.jsonc")
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, text)
+  damage(file, text)
   await restart()
   await sidebarOf(app).getByText(describe(file)).waitFor()
   expect(await toasts()).toEqual([`Ошибка. ${describe(file)}`])
 
-  rmSync(file)
+  rmSync(file, { recursive: true })
   await projectRow().waitFor()
 })
 
 it.each(faults)("one message names a project's settings: %s", async (text, describe) => {
   const { project, restart } = signedIn
-  project.write({ "zodezidez.json": text })
+  const file = join(project.path, "zodezidez.json")
+  damage(file, text)
   await restart()
   await projectRow().click()
-  await expect.poll(toasts).toEqual([`Ошибка. ${describe(join(project.path, "zodezidez.json"))}`])
-  rmSync(join(project.path, "zodezidez.json"))
+  await expect.poll(toasts).toEqual([`Ошибка. ${describe(file)}`])
+  rmSync(file, { recursive: true })
 })
 
 it("one message names a damaged database", async () => {

@@ -49,6 +49,11 @@ it.each(['{ "a": ', "[]"])("leaves %j alone", async (content) => {
   expect(text("zodezidez.json")).toBe(content)
 })
 
+it("names a folder that stands in the file's place", async () => {
+  const { directory, read } = project({ "zodezidez.json/a.txt": "" })
+  await expect(read()).rejects.toThrow(`JSONC-объектом: ${join(directory, "zodezidez.json")}`)
+})
+
 it("follows no link out of the project", async () => {
   const [inside, outside] = [project(), project({ "other.json": "{}" })]
   symlinkSync(join(outside.directory, "other.json"), join(inside.directory, "zodezidez.json"))

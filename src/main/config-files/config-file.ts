@@ -68,7 +68,14 @@ export const holdersOf = (stored: readonly ConfigFile[], keys: Keys) =>
 
 /** Those of the paths that exist. `failure` gives the message for a file that is not understood. */
 export async function readConfigFiles(files: FileSteps, paths: readonly string[], failure = unreadableSettings) {
-  const texts = await Promise.all(paths.map((path) => files.read(path)))
+  const texts = await Promise.all(
+    paths.map((path) =>
+      files.read(path).catch((cause) => {
+        // A folder in the file's place, or a file in that of its folder.
+        throw ["EISDIR", "ENOTDIR"].includes(cause?.code) ? new Error(failure(path), { cause }) : cause
+      }),
+    ),
+  )
   return paths.flatMap((path, index): ConfigFile[] => {
     const text = texts[index]
     if (text === undefined) return []

@@ -167,6 +167,9 @@ describe("invalid files", () => {
       })
       write(root, { "zodezidez.json": "{" })
       expect(yield* failure(load())).toMatchObject({ name: "ConfigJsonError", data: { path } })
+      rmSync(path)
+      mkdirSync(path)
+      expect(yield* failure(load())).toMatchObject({ name: "ConfigJsonError", data: { path } })
     }),
   )
 

@@ -4,6 +4,7 @@ import { updateFile } from "@zodezidez/core/util/file-update"
 import { isPlainObject } from "@zodezidez/core/util/merge"
 import { leavesProject } from "@zodezidez/core/util/real-path"
 import { Info } from "@zodezidez/core/v1/config/config"
+import { JsonError } from "@zodezidez/core/v1/config/error"
 import { Effect } from "effect"
 import { parse } from "jsonc-parser"
 import type { InstanceContext } from "../effect/instance-context.ts"
@@ -43,7 +44,11 @@ export const loadFile = Effect.fnUntraced(function* (
 ) {
   yield* Effect.logInfo("loading", { path })
   const fs = yield* FSUtil.Service
-  const text = yield* Effect.orDie(fs.readFileStringSafe(path))
+  const text = yield* fs.readFileStringSafe(path).pipe(
+    // Such as a folder in the file's place.
+    Effect.mapError((cause) => new JsonError({ path, message: cause.message }, { cause })),
+    Effect.orDie,
+  )
   if (!text?.trim()) return {}
   const config = yield* Effect.promise(async () =>
     resolveLoadedPlugins(await loadConfig({ type: "path", path, text, env }), path),

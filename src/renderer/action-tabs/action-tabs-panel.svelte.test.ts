@@ -4,7 +4,7 @@ import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { ActionTabsPanelProps } from "../chat/screen/panel-props.ts"
 import { button } from "../testing/button.ts"
-import { chatInfo, createDesktop, localWorkspace, workspace } from "../testing/desktop.ts"
+import { chatInfo, createDesktop, localWorkspace, userMessage, workspace } from "../testing/desktop.ts"
 import ActionTabsPanel from "./action-tabs-panel.svelte"
 import { PanelController } from "./panel/panel-controller.svelte.ts"
 
@@ -15,7 +15,8 @@ const activeIndex = () => tabs.elements().findIndex((tab) => tab.ariaSelected ==
 
 async function show(inputs: ActionTabsPanelProps = {}) {
   const chats = [chatInfo("a", { title: "Старый чат" })]
-  const desktop = createDesktop({ chats }, { listChats: () => chats, openExternal: () => true })
+  const histories = { a: [userMessage("u", "Старый вопрос")] }
+  const desktop = createDesktop({ chats, histories }, { listChats: () => chats, openExternal: () => true })
   const screen = await render(ActionTabsPanel, { open: true, ...project, ...inputs })
   screen.container.style.cssText = "width: 600px; height: 500px"
   return { desktop, set: screen.rerender }
@@ -104,7 +105,7 @@ test.each([
   expect(panel.store.tabs).toHaveLength(left)
 })
 
-test("a side chat with a draft is not closed without a word", async () => {
+test("a side chat with a draft or a half-rewritten message is not closed without a word", async () => {
   await show()
   await button("Чат").click()
   await button("Старый чат").click()
@@ -112,6 +113,9 @@ test("a side chat with a draft is not closed without a word", async () => {
   await button("Закрыть вкладку Старый чат").click()
   await button("Отмена").click()
   await expect.element(page.getByRole("textbox", { name: "Сообщение" })).toHaveValue("Длинный вопрос")
+  await page.getByRole("textbox", { name: "Сообщение" }).clear()
+  await button("Редактировать сообщение").click()
+  await page.getByRole("region", { name: "Редактирование сообщения" }).getByRole("textbox").fill("Новый вопрос")
   await button("Закрыть вкладку Старый чат").click()
   await button("Отменить изменения").click()
   expect(titles()).toEqual([])

@@ -69,6 +69,11 @@ export class PromptQueue {
     this.#all = this.#all.filter((queued) => queued.id !== id)
   }
 
+  /** For a chat that is gone. */
+  removeAll(chat: SessionRef) {
+    this.#all = this.#all.filter(({ session }) => !sessionRefsEqual(session, chat))
+  }
+
   /** `index` counts the open chat's prompts. */
   move(id: string, index: number) {
     const moved = this.find(id)

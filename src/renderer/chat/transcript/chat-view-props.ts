@@ -36,6 +36,8 @@ export interface ChatViewProps extends Partial<ModelChoices> {
   searchScope?: "main" | "side"
   revertLastTurn?: RevertLastTurn
   editMessage?: EditMessage
+  /** Whether a sent message is being rewritten. */
+  onRewriting?: (rewriting: boolean) => void
   loadOlderMessages?: () => Promise<unknown>
   resumeTask?: () => void
   replyToPermission?: ReplyToPermission

@@ -87,13 +87,16 @@ test("a chat is deleted only when the server confirms it", async () => {
   const app = await startApp(desktop, { open: "a" })
   const { chat } = desktop.agent("a")
   app.pinChat(chat)
+  desktop.agent("a").start()
+  app.prompt = "Потом"
+  await app.submit()
   desktop.script({ deleteChat: () => false })
   await expect(app.deleteChat(chat)).rejects.toThrow("Сервер не подтвердил удаление чата")
-  expect([app.sessionID, app.chats[0]?.pinned]).toEqual(["a", true])
+  expect([app.sessionID, app.chats[0]?.pinned, app.hasUnsentPrompts]).toEqual(["a", true, true])
 
   desktop.script(desktop.standard)
   await app.deleteChat(chat)
-  expect([app.sessionID, app.chats]).toMatchObject(["", [{ sessionID: "b" }]])
+  expect([app.sessionID, app.chats, app.hasUnsentPrompts]).toMatchObject(["", [{ sessionID: "b" }], false])
 })
 
 test("deleting all data clears the pins only when it succeeds", async () => {

@@ -9,10 +9,12 @@ export async function renameChat({ overview }: AppParts, chat: SessionRef, title
   await overview.refresh()
 }
 
-export async function deleteChat({ overview, presentation, navigation, isOpen }: AppParts, chat: SessionRef) {
+export async function deleteChat(app: AppParts, chat: SessionRef) {
+  const { overview, presentation, session, navigation, isOpen } = app
   if (!overview.findChat(chat)) return
   if (!(await desktopApi.deleteChat(chat))) throw new Error("Сервер не подтвердил удаление чата")
   presentation.clear(chat)
+  session.forgetQueue(chat)
   overview.unpinChat(chat)
   if (isOpen(chat)) navigation.newChat()
   await overview.refresh()

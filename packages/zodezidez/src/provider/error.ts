@@ -74,7 +74,9 @@ export const parseAPICallError = ({
   readonly providerID: string
   readonly error: Failure
 }): ParsedError => {
-  const { url, statusCode, responseHeaders, responseBody, isRetryable } = error
+  const { url, responseHeaders, responseBody, isRetryable } = error
+  // The package for Anthropic makes a final 500 of an error that begins the stream. A real one is never final.
+  const statusCode = error.statusCode === 500 && !isRetryable ? 200 : error.statusCode
   const text = message(error)
   const { code } = errorOf(json(responseBody && ownRefusal(responseBody)))
   if (isContextOverflow(text) || statusCode === 413 || code === "context_length_exceeded") {

@@ -49,6 +49,7 @@ it("tells what a model call failed with", () => {
     ],
     [answer({ statusCode: 413 }), "ContextOverflowError", { message: "Refused" }],
     [answer({ statusCode: 503 }), "APIError", { statusCode: 503, isRetryable: true }],
+    [answer({ statusCode: 500, isRetryable: false }), "APIError", { statusCode: 200, isRetryable: false }],
     [
       refused(402, '{"error":{"message":"You can only afford 500"}}'),
       "APIError",

@@ -39,6 +39,8 @@ type Diffs = Effect.Effect<ReadonlyArray<FileDiff>, SnapshotError>
 
 /** Ids are taken as they were stored, and checked before Git sees them. Files that the project ignores are never listed. */
 export interface Interface {
+  /** The top of the working tree. */
+  readonly root: () => Effect.Effect<AbsolutePath>
   /** Nothing when snapshots are off or can't be taken. */
   readonly capture: () => Effect.Effect<Git.TreeID | undefined>
   readonly files: (input: Pair) => Effect.Effect<ReadonlyArray<RelativePath>, SnapshotError>
@@ -72,10 +74,17 @@ const make = Effect.gen(function* () {
   const { directory, project, vcs } = yield* Location.Service
   const config = yield* Config.Service
   const isWanted = Config.latest(yield* config.entries(), "snapshots") !== false
-  const enabled = vcs?.type === "git" && !holdsHome(directory) && isWanted
 
   /** Looked for when it is first needed: most locations never take a snapshot. */
   let source: Git.Repository | undefined
+  /** The folder may have become a repository since the location's services were built. */
+  const findSource = Effect.gen(function* () {
+    source ??= yield* git.repo.discover(vcs ? project.directory : directory)
+    return source
+  })
+  const isEnabled = Effect.gen(function* () {
+    return isWanted && !holdsHome(directory) && (vcs?.type === "git" || (yield* findSource) !== undefined)
+  })
 
   // A project that is used through the location API alone has no instance that would do this.
   const inUse = yield* Deferred.make<Git.Repository>()
@@ -84,7 +93,7 @@ const make = Effect.gen(function* () {
   )
 
   const open = Effect.gen(function* () {
-    source ??= yield* git.repo.discover(project.directory)
+    const source = yield* findSource
     if (!source) return yield* refuse("Project is not a Git repository")
     const worktree = AbsolutePath.make(yield* fs.resolve(source.worktree))
     const { directory: gitDirectory, exists } = yield* locate(fs, { data, project: project.id, worktree })
@@ -104,7 +113,7 @@ const make = Effect.gen(function* () {
   })
 
   const openFor = Effect.fnUntraced(function* (plan: Plan) {
-    if (!enabled) return yield* refuse("Snapshots are disabled")
+    if (!(yield* isEnabled)) return yield* refuse("Snapshots are disabled")
     const capture = yield* open
     const { worktree } = capture.repository
     const files = new Map<RelativePath, Git.TreeID>()
@@ -128,7 +137,10 @@ const make = Effect.gen(function* () {
   )
 
   return Service.of({
-    capture: Effect.fn("Snapshot.capture")(() => (enabled ? capture : Effect.undefined)),
+    root: () => (vcs ? Effect.succeed(project.directory) : Effect.map(findSource, (it) => it?.worktree ?? directory)),
+    capture: Effect.fn("Snapshot.capture")(function* () {
+      return (yield* isEnabled) ? yield* capture : undefined
+    }),
     files: Effect.fn("Snapshot.files")(function* (pair) {
       return (yield* compare(pair)).paths
     }, failAs("files")),

@@ -1,5 +1,6 @@
 // Second-generation sessions over `/api`, with the whole server, real Git and a scripted model.
-import { existsSync, readFileSync, symlinkSync } from "node:fs"
+import { execFileSync } from "node:child_process"
+import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import * as Answers from "@zodezidez/llm/testing/answers"
@@ -331,6 +332,23 @@ it("stages a revert, clears it after a rename, and commits it; the user's own ed
   await stage()
   await session.idle()
   expect(session.read("a.txt")).toBe("saved\r\n")
+})
+
+it("takes a turn back in a folder that has become a repository while it was in use", async () => {
+  const model = await ModelServer.start()
+  onTestFinished(model.close)
+  const directory = projectFor(model, { files: { "a.txt": "mine" } })
+  rmSync(join(directory, ".git"), { recursive: true })
+  const session = await openSession(server, directory)
+  for (const step of [done, [write("a.txt", "theirs")], done]) model.reply(step)
+  await session.say("Hello")
+  execFileSync("git", ["init", "--quiet"], { cwd: directory })
+  const { id: messageID } = (await session.prompt("Go")).body.data
+  await session.idle()
+  const text = () => readFileSync(join(directory, "a.txt"), "utf8")
+  expect(text()).toBe("theirs")
+  await session.post("/revert/stage", { messageID })
+  expect(text()).toBe("mine")
 })
 
 describe("a long history", () => {

@@ -8,6 +8,7 @@ import { holdsHome } from "@zodezidez/core/git/own-folders"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
 import * as Global from "@zodezidez/core/global"
+import * as ProjectV2 from "@zodezidez/core/project"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Cache, Context, Effect, Exit, Layer, Schema } from "effect"
@@ -77,16 +78,39 @@ const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const git = yield* Git.Service
   const { data } = yield* Global.Service
+  const projects = yield* ProjectV2.Service
+
+  const identities = yield* InstanceState.make(({ directory }) =>
+    Effect.sync(() => {
+      let found: ProjectV2.Resolution | undefined
+      return Effect.gen(function* () {
+        if (!found?.vcs) found = yield* projects.resolve(AbsolutePath.make(directory))
+        return found
+      })
+    }),
+  )
+
+  /** Where the instance works. Its folder may have become a repository after it booted. */
+  const findCheckout = Effect.gen(function* () {
+    const { worktree, project } = yield* InstanceState.context
+    if (project.vcs) return { worktree, project: project.id, vcs: project.vcs }
+    const { id, directory, vcs } = yield* Effect.flatten(InstanceState.get(identities))
+    return { worktree: directory, project: id, vcs: vcs?.type }
+  })
 
   const isEnabled = Effect.gen(function* () {
-    const { project, directory } = yield* InstanceState.context
-    return project.vcs === "git" && !holdsHome(directory) && (yield* config.get()).snapshot !== false
+    if (holdsHome(yield* InstanceState.directory) || (yield* config.get()).snapshot === false) return false
+    return (yield* findCheckout).vcs === "git"
+  })
+
+  const findScope = Effect.gen(function* () {
+    return scopeOf((yield* findCheckout).worktree, yield* InstanceState.directory)
   })
 
   /** The snapshot repository of the current checkout. */
   const findRepository = Effect.gen(function* () {
-    const { worktree, project } = yield* InstanceState.context
-    const { directory, exists } = yield* locate(fs, { data, project: project.id, worktree })
+    const { worktree, project } = yield* findCheckout
+    const { directory, exists } = yield* locate(fs, { data, project, worktree })
     const paths = { worktree: AbsolutePath.make(worktree), gitDirectory: directory, commonDirectory: directory }
     return { repository: new Git.Repository(paths), exists }
   })
@@ -99,20 +123,19 @@ const make = Effect.gen(function* () {
   })
 
   const states = yield* InstanceState.make(
-    Effect.fn("Snapshot.state")(function* ({ directory, worktree }) {
+    Effect.fn("Snapshot.state")(function* ({ directory, worktree, project }) {
       yield* Expiry.schedule(cleanup())
+      const place = AbsolutePath.make(project.vcs ? worktree : directory)
       return {
-        scope: scopeOf(worktree, directory),
         /** The project's own repository, asked for again now and then, since it may be made anew. */
-        project: yield* Effect.cachedWithTTL(git.repo.discover(AbsolutePath.make(worktree)), "1 minute"),
+        project: yield* Effect.cachedWithTTL(git.repo.discover(place), "1 minute"),
       }
     }),
   )
 
   const capture = Effect.fnUntraced(function* (repository: Git.Repository) {
-    const { scope, project } = yield* InstanceState.get(states)
-    const ignores = yield* project
-    return yield* git.tree.capture({ repository, scopes: [scope], ignores, maximumUntrackedFileBytes })
+    const ignores = yield* (yield* InstanceState.get(states)).project
+    return yield* git.tree.capture({ repository, scopes: [yield* findScope], ignores, maximumUntrackedFileBytes })
   })
 
   const none: ReadonlySet<RelativePath> = new Set()
@@ -125,7 +148,7 @@ const make = Effect.gen(function* () {
 
   /** The instance's files that differ between two snapshots, without those that the project ignores. */
   const changedFiles = Effect.fnUntraced(function* (comparison: Git.Comparison) {
-    const { scope } = yield* InstanceState.get(states)
+    const scope = yield* findScope
     const paths = (yield* git.tree.files(comparison)).filter((path) => isInScope(scope, path))
     const ignored = yield* Effect.orElseSucceed(ignoredAmong(paths), () => none)
     return paths.filter((path) => !ignored.has(path))
@@ -205,13 +228,12 @@ const make = Effect.gen(function* () {
       yield* Effect.gen(function* () {
         const tree = yield* treeOf(hash)
         const { repository } = yield* findRepository
-        const { scope } = yield* InstanceState.get(states)
-        yield* git.tree.checkout({ repository, tree, scope })
+        yield* git.tree.checkout({ repository, tree, scope: yield* findScope })
       }).pipe(Effect.catch((error) => Effect.logError("failed to restore snapshot", { snapshot: hash, error })))
     }),
 
     revert: Effect.fn("Snapshot.revert")(function* (patches) {
-      const { worktree } = yield* InstanceState.context
+      const { worktree } = yield* findCheckout
       const files = [...new Set(patches.flatMap((patch) => patch.files))]
       // Without snapshots, what a revert takes away could not be brought back.
       if (!(yield* isEnabled)) return { snapshot: undefined, unrestored: files }
@@ -278,6 +300,6 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, FSUtil.node, Git.node, Global.node],
+  deps: [Config.node, FSUtil.node, Git.node, Global.node, ProjectV2.node],
 })
 export const use = serviceUse(Service)

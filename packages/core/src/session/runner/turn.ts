@@ -105,7 +105,7 @@ export const make = Effect.gen(function* () {
       Effect.as(Effect.logWarning("failed to list the files of a step", { error }), undefined),
     )
     const written = tools ? tools.written() : new Set<string>()
-    const root = Path.resolve(location.project.directory)
+    const root = Path.resolve(yield* snapshots.root())
     const files = written ? changed?.filter((file) => written.has(join(root, file))) : changed
     const found = files?.flatMap((path) => {
       const snapshot = snapshotOf(join(root, path))

@@ -332,6 +332,7 @@ it("a turn can be taken back in a folder that has become a repository since", as
   const { id } = (await call("POST", `/session${query}`)).body
   const path = `/session/${id}`
   const isIdle = async () => expect((await call("GET", `/session/status${query}`)).body).toEqual({})
+  const { body: terminal } = await call("POST", `/pty${query}`, { command: "cat" })
 
   execFileSync("git", ["init", "-q"], { cwd: fresh })
   reply({ tool: "write", input: { filePath: join(fresh, "a.txt"), content: "theirs" } })
@@ -342,6 +343,7 @@ it("a turn can be taken back in a folder that has become a repository since", as
   const [{ info: prompt }] = (await call("GET", `${path}/message${query}`)).body
   expect((await call("POST", `${path}/revert${query}`, { messageID: prompt.id })).status).toBe(200)
   expect(readFileSync(join(fresh, "a.txt"), "utf8")).toBe("mine")
+  expect((await call("GET", `/pty${query}`)).body).toEqual([terminal])
 })
 
 it("a part is changed only where it belongs", async () => {

@@ -29,7 +29,6 @@ import * as Errors from "../errors.ts"
 import { SessionApi } from "../groups/session.ts"
 import { CreateInput, ForkPayload } from "../groups/session-input.ts"
 import { unknownWorkspace } from "../middleware/workspace-routing.ts"
-import { makeInCurrentInstance } from "./current-instance.ts"
 import { optionalBody } from "./optional-body.ts"
 import { answerMessages } from "./session-messages.ts"
 import { view } from "./session-view.ts"
@@ -70,7 +69,6 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
   const todos = yield* Todo.Service
   const workspaces = yield* Workspace.Service
   const inBackground = yield* makeBackground
-  const inCurrentInstance = yield* makeInCurrentInstance
   const promptAsync = yield* makePromptAsync
   const summarize = yield* makeSummarize
   const store = Context.make(Database.Service, yield* Database.Service).pipe(
@@ -159,13 +157,13 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       ),
       prompt: Effect.fn("SessionHttpApi.prompt")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)
-        const message = yield* orBadRequest(inCurrentInstance(prompts.prompt({ ...payload, sessionID })))
+        const message = yield* orBadRequest(prompts.prompt({ ...payload, sessionID }))
         const body = Stream.make(JSON.stringify(message)).pipe(Stream.encodeText)
         return HttpServerResponse.stream(body, { contentType: "application/json" })
       }),
       promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)
-        yield* inCurrentInstance(promptAsync({ ...payload, sessionID }))
+        yield* promptAsync({ ...payload, sessionID })
       }),
       resume: Effect.fn("SessionHttpApi.resume")(function* ({ params: { sessionID } }) {
         yield* requireSession(sessionID)

@@ -64,6 +64,7 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
       "app/i.ts": "1",
       "app/old name": "same\n",
       other: "1",
+      beside: "1",
     })
     const names = ["отчёт.txt", "b.txt", "[id].ts", 'a "quote".ts', "back\\slash", " blank ", ":(top)x", "new\nline"]
     write(Object.fromEntries(names.map((name) => [`app/${name}`, "before"])))
@@ -77,6 +78,10 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
       const patch = yield* snapshot.patch(hash!)
       const changed = [...names, "i.ts", "new.txt", "folder/new.txt", "old name", "new name"]
       expect([...patch.files].sort()).toEqual(changed.map((name) => `${path}/app/${name}`).sort())
+
+      // What lies beside the instance's folder is never put back.
+      const both = [`${path}/beside`, `${path}/app/i.ts`]
+      expect(yield* snapshot.lacking({ hash: hash!, files: both })).toEqual([both[0]])
 
       write({ other: "later" })
       yield* snapshot.revert([{ ...patch, files: patch.files.filter((file) => !file.endsWith("/i.ts")) }])

@@ -58,7 +58,7 @@ export interface Interface {
   readonly restore: (hash: string) => Effect.Effect<void>
   /** Puts files back to what they were before the first patch that names them, and deletes those that were not there. */
   readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<Reverted, RevertError>
-  /** Those of a patch's files that its snapshot doesn't have, whether or not they were there. */
+  /** Those of a patch's files that its snapshot can't bring back: it doesn't have them, or the instance is elsewhere. */
   readonly lacking: (patch: Patch) => Effect.Effect<ReadonlyArray<string>>
   /** What changed in the whole checkout since a snapshot, as one text. */
   readonly diff: (hash: string) => Effect.Effect<string>
@@ -270,7 +270,11 @@ const make = Effect.gen(function* () {
         const { repository, exists } = yield* findRepository
         if (!exists) return patch.files
         const { found } = yield* inspect(repository, [patch])
-        return patch.files.filter((file) => found.get(relativePath(repository.worktree, file)) !== "present")
+        const scope = yield* findScope
+        return patch.files.filter((file) => {
+          const path = relativePath(repository.worktree, file)
+          return !isInScope(scope, path) || found.get(path) !== "present"
+        })
       }).pipe(
         Effect.catch((error) =>
           Effect.as(Effect.logWarning("failed to look files up", { hash: patch.hash, error }), patch.files),

@@ -59,6 +59,16 @@ const seekSequence = (lines: ReadonlyArray<string>, pattern: ReadonlyArray<strin
 const withoutReturn = (line: string) => (line.endsWith("\r") ? line.slice(0, -1) : line)
 const withoutLast = (lines: ReadonlyArray<string>) => lines.slice(0, -1)
 
+/** An indented line that stays, written without its sign, has lost its own first blank to it. */
+const withOwnBlank = (
+  added: ReadonlyArray<string>,
+  wanted: ReadonlyArray<string>,
+  found: ReadonlyArray<string>,
+): ReadonlyArray<string> => {
+  const unsigned = new Set(wanted.filter((line, index) => line && found[index] === ` ${line}`))
+  return added.map((line) => (unsigned.has(withoutReturn(line)) ? ` ${line}` : line))
+}
+
 const computeReplacements = (
   path: string,
   lines: ReadonlyArray<string>,
@@ -67,26 +77,42 @@ const computeReplacements = (
 ) => {
   const replacements: Array<Replacement> = []
   let cursor = 0
+  let appended: ReadonlyArray<string> | undefined
   for (const { oldLines, newLines, changeContext, endOfFile } of chunks) {
+    const isAppending = oldLines.length === 0 && changeContext === undefined
+    if (appended && !isAppending) {
+      throw new Error(
+        `These new lines of ${path} name no place, and a later change follows them. Add a line of the file that stays before or after them:\n${appended.join("\n")}`,
+      )
+    }
+    if (isAppending && !endOfFile && newLines.length > 0) appended = newLines
+    let contextAt = -1
     if (changeContext !== undefined) {
-      const at = seekSequence(lines, [changeContext], cursor)
-      if (at < 0) throw new Error(`Failed to find context '${changeContext}' in ${path}`)
-      cursor = at + 1
+      contextAt = seekSequence(lines, [changeContext], cursor)
+      if (contextAt < 0) throw new Error(`Failed to find context '${changeContext}' in ${path}`)
+      cursor = contextAt + 1
     }
     if (oldLines.length === 0) {
       const start = changeContext === undefined || endOfFile ? appendAt(lines) : cursor
       replacements.push({ start, count: 0, lines: newLines })
       continue
     }
+    const seek = (wanted: ReadonlyArray<string>) => {
+      const start = seekSequence(lines, wanted, cursor, endOfFile)
+      if (contextAt < 0 || start === cursor || (start >= 0 && endOfFile)) return start
+      // Models often repeat the context line as the first of the old lines.
+      const isRepeated = seekSequence(lines.slice(contextAt, contextAt + wanted.length), wanted, 0) === 0
+      return isRepeated ? contextAt : start
+    }
     let [wanted, added] = [oldLines.map(withoutReturn), newLines]
-    let start = seekSequence(lines, wanted, cursor, endOfFile)
+    let start = seek(wanted)
     if (start < 0 && wanted.at(-1) === "") {
       wanted = withoutLast(wanted)
       if (added.at(-1) === "") added = withoutLast(added)
-      start = seekSequence(lines, wanted, cursor, endOfFile)
+      start = seek(wanted)
     }
     if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${oldLines.join("\n")}`)
-    replacements.push({ start, count: wanted.length, lines: added })
+    replacements.push({ start, count: wanted.length, lines: withOwnBlank(added, wanted, lines.slice(start)) })
     cursor = start + wanted.length
   }
   return replacements.toSorted((a, b) => a.start - b.start)

@@ -28,6 +28,7 @@ it.each([
   [patch("*** Update File: a\n@@\n-a\n\n+b"), "Invalid update chunk line: "],
   [patch("*** Update File: a"), "Invalid update hunk for a: expected at least one @@ chunk"],
   [patch("*** Delete File: a\n\n*** Delete File: b"), "Invalid patch line: "],
+  [`${patch("*** Delete File: a")}\n${patch("*** Delete File: b")}`, "Invalid patch line: *** End Patch"],
 ])("refuses %j", (text, message) => {
   expect(() => parse(text)).toThrow(new Error(message))
 })

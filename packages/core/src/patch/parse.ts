@@ -18,12 +18,16 @@ const endOfFile = "*** End of File"
 /** The lines between the markers. What stands around them, such as a here-document, does not count. */
 const body = (text: string) => {
   const lines = text.split("\n")
-  const [begin, end] = ["*** Begin Patch", "*** End Patch"].map((marker) =>
-    lines.findIndex((line) => line.trim() === marker),
-  ) as [number, number]
+  const isMarker = (marker: string) => (line: string) => line.trim() === marker
+  const begin = lines.findIndex(isMarker("*** Begin Patch"))
+  const end = lines.findIndex(isMarker("*** End Patch"))
   if (begin < 0 || end < begin) throw new Error("Invalid patch format: missing Begin/End markers")
-  return lines.slice(begin + 1, end)
+  // The last one: a second patch, or a line of a file that reads like the marker, must not end the patch unnoticed.
+  return lines.slice(begin + 1, lines.findLastIndex(isMarker("*** End Patch")))
 }
+
+/** With its indentation: a method may have the name of a function that comes later. */
+export const contextOf = (opening: string) => opening.slice(opening.startsWith("@@ ") ? 3 : 2).trimEnd()
 
 /** Throws when the text is no patch. */
 export const parse = (text: string): ReadonlyArray<Hunk> => {
@@ -52,7 +56,7 @@ export const parse = (text: string): ReadonlyArray<Hunk> => {
   const chunk = (): Chunk => {
     const opening = lines[at++]!
     if (!opening.startsWith("@@")) throw new Error(`Invalid update file line: ${opening}`)
-    const changeContext = opening.slice(2).trim()
+    const changeContext = contextOf(opening)
     const [oldLines, newLines]: [Array<string>, Array<string>] = [[], []]
     while (isInHunk() && !lines[at]!.startsWith("@@")) {
       const line = lines[at++]!

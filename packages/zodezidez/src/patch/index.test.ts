@@ -53,6 +53,16 @@ describe("a patch", () => {
     expect(Patch.parsePatch(text).hunks).toEqual(parsed)
   })
 
+  it("may follow another one, and may name the markers in a file", () => {
+    const [first, second] = ["*** Delete File: a", "*** Update File: b\n@@\n *** End Patch\n-c"]
+    const { hunks } = Patch.parsePatch(`${patch(first)}\n\n${patch(second)}`)
+    const chunks = [{ old_lines: ["*** End Patch", "c"], new_lines: ["*** End Patch"] }]
+    expect(hunks).toEqual([
+      { type: "delete", path: "a" },
+      { type: "update", path: "b", chunks },
+    ])
+  })
+
   it("needs both of its markers in order", () => {
     expect(Patch.parsePatch(patch()).hunks).toEqual([])
     for (const text of ["", "*** Begin Patch", `*** End Patch\n${patch()}`]) {
@@ -82,6 +92,9 @@ const update = (source: string, ...body: ReadonlyArray<string>) => {
 describe("a chunk", () => {
   it.each<readonly [string, string, string, ReadonlyArray<string>]>([
     ["is found after its context", "x\nf:\nx\n", "x\nf:\ny\n", ["@@ f:", "-x", "+y"]],
+    ["may repeat its context", "f:\nx\nf:\nx\n", "f:\ny\nf:\nx\n", ["@@ f:", " f:", "-x", "+y"]],
+    ["is found after a context of its indentation", " f:\nx\nf:\nx\n", " f:\ny\nf:\nx\n", ["@@  f:", "-x", "+y"]],
+    ["keeps the indentation of a line without a sign", "  f:\nx\n", "  f:\ny\n", ["@@", "  f:", "-x", "+y"]],
     ["at the end of the file is found there", "x\nz\nx\n", "x\nz\ny\n", ["@@", "-x", "+y", "*** End of File"]],
     ["may have other blanks, quotes and dashes", "  “a” – b…\n", '"a" - b...\nc\n', ["@@", ' "a" - b...', "+c"]],
     ["of new lines alone goes to its context", "f:\na\n", "f:\nb\na\n", ["@@ f:", "+b"]],
@@ -110,6 +123,7 @@ describe("a chunk", () => {
       /^Failed to find expected lines in f:\na$/,
     )
     expect(() => update("a\n", "@@ f:", "-a")).toThrow("Failed to find context 'f:' in f")
+    expect(() => update("a\n", "+x", "@@", "-a")).toThrow(/^These new lines of f name no place, .*:\nx$/)
   })
 
   it("leaves a byte-order mark to the caller", () => {

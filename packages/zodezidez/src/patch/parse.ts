@@ -1,5 +1,6 @@
 // Reads the patch language in which a model changes several files at once. What models leave out is filled in where only
 // one reading makes sense. Any other line that is not of the language is refused: its change would be lost.
+import { contextOf } from "@zodezidez/core/patch/parse"
 
 export interface UpdateFileChunk {
   readonly old_lines: ReadonlyArray<string>
@@ -87,7 +88,7 @@ const parseUpdateFileChunks = (path: string, lines: ReadonlyArray<string>, start
   while (at < lines.length && !lines[at]!.startsWith("***")) {
     // The first chunk often comes without this line.
     const isOpened = lines[at]!.startsWith("@@")
-    const context = isOpened ? lines[at++]!.slice(2).trim() : ""
+    const context = isOpened ? contextOf(lines[at++]!) : ""
     const body = linesUntil(lines, at, "@@", "***")
     at += body.length
     const isEndOfFile = lines[at]?.trimEnd() === endOfFile
@@ -121,7 +122,7 @@ const parseHunks = (lines: ReadonlyArray<string>) => {
   let at = 0
   while (at < lines.length) {
     const line = lines[at++]!
-    if (isBlank(line) || line.trimEnd() === endOfFile) continue
+    if (isBlank(line) || [endOfFile, endMarker, beginMarker].includes(line.trimEnd())) continue
     const header = parsePatchHeader(line)
     if (!header) {
       const known = Object.values(headers).map((each) => `"${each} <path>"`)
@@ -148,8 +149,10 @@ const parseHunks = (lines: ReadonlyArray<string>) => {
 /** Throws when the text is no patch, or holds what can't be read. A patch may turn out to hold nothing. */
 export const parsePatch = (patchText: string): { readonly hunks: ReadonlyArray<Hunk> } => {
   const lines = stripHeredoc(patchText.trim()).split("\n")
-  const begin = lines.findIndex((line) => line.trim() === beginMarker)
-  const end = lines.findIndex((line) => line.trim() === endMarker)
+  const isMarker = (marker: string) => (line: string) => line.trim() === marker
+  const begin = lines.findIndex(isMarker(beginMarker))
+  const end = lines.findIndex(isMarker(endMarker))
   if (begin < 0 || end < begin) throw new Error("Invalid patch format: missing Begin/End markers")
-  return { hunks: parseHunks(lines.slice(begin + 1, end)) }
+  // The last one: a line of a file may read like the marker, and some models send two patches in one text.
+  return { hunks: parseHunks(lines.slice(begin + 1, lines.findLastIndex(isMarker(endMarker)))) }
 }

@@ -33,7 +33,8 @@ const docxText = async (buffer: Buffer) => {
   const { default: mammoth } = await import("mammoth")
   // Pictures would be unpacked and encoded only to be removed with their tags.
   const convertImage = mammoth.images.imgElement(async () => ({ src: "" }))
-  return documentHtmlToText((await mammoth.convertToHtml({ buffer }, { convertImage })).value)
+  const styleMap = ["br[type='page'] => br", "br[type='column'] => br"]
+  return documentHtmlToText((await mammoth.convertToHtml({ buffer }, { convertImage, styleMap })).value)
 }
 
 export const extractDocument = async (file: string, extension: string) => {

@@ -8,7 +8,7 @@ import { boundedDocumentOutput, documentHtmlToText } from "./document-text.ts"
 import { readDocumentTool, readInChild } from "./read-document.ts"
 import { spreadsheetText } from "./spreadsheet-text.ts"
 import { isStagedDocumentPath, stagedDocument } from "./staged-document.ts"
-import { stage, xlsx } from "./testing/documents.ts"
+import { docx, stage, xlsx } from "./testing/documents.ts"
 
 const directory = mkdtempSync(join(tmpdir(), "project-"))
 const documents = join(directory, ".zodezidez/documents")
@@ -55,6 +55,15 @@ it.each([
   for (const bytes of [little, Buffer.from(little).swap16()]) {
     expect(spreadsheetText(bytes, ".csv")).toMatch(/\nДа \| 1$/)
   }
+})
+
+it("reads a CSV with a zero byte for an empty text", () => {
+  expect(spreadsheetText(Buffer.from("Да;\0;1\n"), ".csv")).toMatch(/\nДа \| .* \| 1$/)
+})
+
+it("begins a line after a page break", async () => {
+  const path = stage(directory, "pages.docx", docx('Чай: 10</w:t><w:br w:type="page"/><w:t>20 чашек'))
+  expect((await read(path)).output).toBe("# DOCX\n\nЧай: 10\n20 чашек")
 })
 
 it("fails with the reader's error for a damaged file", () =>

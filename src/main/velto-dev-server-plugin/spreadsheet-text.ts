@@ -5,13 +5,19 @@ const MAX_SPREADSHEET_SHEETS = 5
 const MAX_SPREADSHEET_ROWS = 200
 const MAX_SPREADSHEET_COLUMNS = 40
 
-/** By its mark, or else by the half of an ASCII character in which the zero byte stands. Other encodings have none. */
+/**
+ * By its mark, or else by the half of each character that stays below 8 in Latin and Cyrillic text. Some databases
+ * export an empty text as a zero byte, so a few of them are no sign.
+ */
 const utf16 = (bytes: Uint8Array) => {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
-  const zero = bytes.indexOf(0)
-  if (zero < 0) return undefined
-  return zero % 2 === 1 ? "utf-16le" : "utf-16be"
+  const sample = bytes.subarray(0, 4096)
+  const small = [0, 0]
+  for (const [index, byte] of sample.entries()) if (byte < 8) small[index % 2]!++
+  const surplus = small[1]! - small[0]!
+  if (Math.abs(surplus) <= sample.length / 4) return undefined
+  return surplus > 0 ? "utf-16le" : "utf-16be"
 }
 
 /** Given bytes, the reader garbles Cyrillic. */

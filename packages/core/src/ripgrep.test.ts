@@ -77,6 +77,16 @@ layer(compile(Ripgrep.node), { excludeTestServices: true })((it) => {
     }),
   )
 
+  it.effect.each(["lib", "lib/*", "**/lib/**"])("searches a named folder although %s is ignored", (rule) =>
+    Effect.gen(function* () {
+      const root = join(folder({ ".ignore": rule, "lib/a.js": "one", "lib/node_modules/b.js": "one" }), "lib")
+      writeFileSync(join(root, ".ignore"), "node_modules")
+      expect(paths(yield* Ripgrep.use.glob({ cwd: root, pattern: "*.js", limit }))).toEqual(["a.js"])
+      const found = yield* Ripgrep.use.grep({ cwd: root, pattern: "one", limit })
+      expect(paths(found.map(({ entry }) => entry))).toEqual(["a.js"])
+    }),
+  )
+
   it.effect("searches contents, in one file or in those that a glob selects", () =>
     Effect.gen(function* () {
       const grep = (input: Partial<Ripgrep.GrepInput>) =>

@@ -129,6 +129,15 @@ export const make = Effect.gen(function* () {
     return Effect.mapError(signal ? Effect.raceFirst(AppProcess.waitForAbort(signal), search) : search, toError)
   }
 
+  /** Searches a folder of which all is ignored without the rules from above it: who names it means what is in it. */
+  const runInside: typeof run = Effect.fnUntraced(function* (input, args, parse, onItem) {
+    const found = yield* run(input, args, parse, onItem)
+    if (found.exitCode !== 1) return found
+    const listing = listArguments({ ...input, pattern: "*", hidden: true })
+    const any = yield* run({ ...input, limit: 1 }, listing, parseEntry)
+    return any.exitCode === 1 ? yield* run(input, ["--no-ignore-parent", ...args], parse, onItem) : found
+  })
+
   const results = <A>({ items, exitCode, message }: { items: ReadonlyArray<A>; exitCode: number; message: string }) => {
     // With 2, ripgrep met errors such as unreadable files, and found what it could; a glob it can't read finds nothing.
     const isPartial = exitCode === 2 && !message.includes("error parsing glob")
@@ -142,7 +151,7 @@ export const make = Effect.gen(function* () {
       const entry = parseEntry(line)
       return has(entry.path) ? entry : undefined
     }
-    return yield* results(yield* run(input, listArguments(input), parse, onEntry))
+    return yield* results(yield* runInside(input, listArguments(input), parse, onEntry))
   })
 
   return Service.of({
@@ -154,7 +163,7 @@ export const make = Effect.gen(function* () {
         const match = parseMatch(line)
         return match && has(match.entry.path) ? match : undefined
       }
-      const found = yield* run(input, searchArguments(input), parse)
+      const found = yield* runInside(input, searchArguments(input), parse)
       if (found.exitCode === 2 && refusedPattern.test(found.message)) {
         return yield* new InvalidPatternError({ pattern: input.pattern, message: found.message })
       }

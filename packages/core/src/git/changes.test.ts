@@ -92,6 +92,8 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "a/kept": "1\n",
         "[a]/staged": "1\n",
         "[a]/assumed": "1\n",
+        "[a]/now a folder": "1\n",
+        "[a]/now a file/x": "1\n",
       })
       const link = join(temporaryFolder(), "link")
       symlinkSync(source.path, link)
@@ -107,6 +109,9 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       // Not carried, so it must stay: one by rules that go, one since Git was told not to look.
       source.write({ "[a]/.gitignore": ".env", "[a]/.env": "secret", "[a]/assumed": "2\n" })
       source.git("update-index", "--assume-unchanged", "[a]/assumed")
+      rmSync(join(source.path, "[a]/now a folder"))
+      rmSync(join(source.path, "[a]/now a file"), { recursive: true })
+      source.write({ "[a]/now a folder/x": "", "[a]/now a folder/.env": "secret", "[a]/now a file": "" })
       // The desktop's own data are nobody's changes.
       vi.stubEnv("ZODEZIDEZ_PROFILE_FOLDER", join(source.path, "[a]/é"))
       onTestFinished(() => void vi.unstubAllEnvs())
@@ -117,11 +122,16 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "[a]/.gitignore",
         "[a]/kept",
         "[a]/new/file",
+        "[a]/now",
+        "[a]/now",
+        "[a]/now",
+        "[a]/now",
         "[a]/staged",
       ])
 
       yield* git.change.discard({ ...place, changes })
       expect(source.git("status", "--short").split("\n")).toEqual([
+        'D "[a]/now a folder"',
         "M  [a]/staged",
         " M a/kept",
         "?? [a]/.env",
@@ -133,7 +143,8 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         true,
         false,
       ])
-      expect([source.text("[a]/staged"), source.text("[a]/assumed")]).toEqual(["2\n", "2\n"])
+      const texts = ["[a]/staged", "[a]/assumed", "[a]/now a folder/.env", "[a]/now a file/x"].map(source.text)
+      expect(texts).toEqual(["2\n", "2\n", "secret", "1\n"])
     }),
   )
 

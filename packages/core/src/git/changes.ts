@@ -97,16 +97,19 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
       const names = new Set(items(listed.stdout, "latin1").map((item) => item.split("\t").slice(2).join("\t")))
       const tracked = new Set(items((yield* run(["ls-files", "-z"], { repository }, restore)).stdout, "latin1"))
       const added = [...names].filter((name) => !tracked.has(name))
-      const stdin = toInput(
-        [...names].filter((name) => tracked.has(name)),
-        "latin1",
-      )
-      if (stdin.length > 0)
-        yield* run(["checkout-index", "--force", "-u", "-z", "--stdin"], { repository, stdin }, restore)
+      // First, since a file may have taken the place of a folder, or the other way round.
       yield* Effect.tryPromise({
         try: () => WorkingFile.removeWithFolders(repository.worktree, added),
         catch: (cause) => failed(cause as Error),
       })
+      // Git would clear the place of a file, and what is still there was not carried.
+      const changed = yield* WorkingFile.unobstructed(
+        repository.worktree,
+        [...names].filter((name) => tracked.has(name)),
+      )
+      const stdin = toInput(changed, "latin1")
+      if (stdin.length > 0)
+        yield* run(["checkout-index", "--force", "-u", "-z", "--stdin"], { repository, stdin }, restore)
     }),
   }
 }

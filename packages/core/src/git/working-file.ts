@@ -50,6 +50,17 @@ const looker = (worktree: string) => {
   return (name: string) => folder(name.slice(0, Math.max(0, name.lastIndexOf("/"))))
 }
 
+/** Those files that can be written without removing a folder of their name, or a file in the place of their folder. */
+export const unobstructed = (worktree: string, names: ReadonlyArray<string>) => {
+  const parent = looker(worktree)
+  const isFree = async (name: string) =>
+    (await parent(name)) !== "blocked" && !(await look(at(worktree, name)))?.isDirectory()
+  return Effect.promise(async () => {
+    const free = await Promise.all(names.map(isFree))
+    return names.filter((_, index) => free[index])
+  })
+}
+
 /** A new version gets the mode that Git gave it, and who may read and write the file stays as it was. */
 const copyAccess = async (old: Stats, version: Buffer) => {
   const [access, info] = [old.mode & 0o666, await lstat(version)]

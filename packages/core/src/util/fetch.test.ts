@@ -8,13 +8,15 @@ type Dispatch = (options: object, handler: unknown) => boolean
 const shared = globalThis as unknown as Record<symbol, { readonly dispatch: Dispatch }>
 const name = Symbol.for("undici.globalDispatcher.2")
 
+/** The server answers a path once the platform no longer waits for it. */
+const givenUp = { "/headers": Promise.withResolvers<void>(), "/body": Promise.withResolvers<void>() }
+
 let server: Server
 let address: string
 beforeAll(async () => {
   server = createServer((request, response) => {
     if (request.url === "/body") response.write("slow ")
-    // The platform looks at its timers about twice a second.
-    setTimeout(() => response.end("answer"), 1500)
+    void givenUp[request.url as keyof typeof givenUp].promise.then(() => response.end("answer"))
   }).listen(0, "127.0.0.1")
   await once(server, "listening")
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -28,10 +30,12 @@ afterAll(() => server.close())
 
 const read = (get: typeof fetch, path: string) => get(address + path).then((response) => response.text())
 
-it.concurrent.each([
+it.concurrent.each<[keyof typeof givenUp, string]>([
   ["/headers", "answer"],
   ["/body", "slow answer"],
 ])("waits for %s, where the platform gives up", async (path, text) => {
-  const [ours, platform] = await Promise.allSettled([read(fetch, path), read(globalThis.fetch, path)])
-  expect([ours.status === "fulfilled" && ours.value, platform.status]).toEqual([text, "rejected"])
+  const platform = read(globalThis.fetch, path)
+    .catch(() => "given up")
+    .finally(givenUp[path].resolve)
+  expect(await Promise.all([read(fetch, path), platform])).toEqual([text, "given up"])
 })

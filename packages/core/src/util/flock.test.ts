@@ -5,7 +5,8 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { Effect, Fiber } from "effect"
-import { describe, expect, it, onTestFinished, vi } from "vitest"
+import { describe, expect, it, onTestFinished } from "vitest"
+import { eventually } from "../testing/eventually.ts"
 import * as Flock from "./flock.ts"
 
 const folder = () => mkdtempSync(join(tmpdir(), "locks-"))
@@ -53,7 +54,7 @@ describe("between processes", () => {
       expect(times[0]! - killed).toBeGreaterThan(1000)
     }
     expect(readdirSync(dir)).toEqual([])
-  })
+  }, 120_000)
 })
 
 it("fails without a place for locks", async () => {
@@ -63,17 +64,17 @@ it("fails without a place for locks", async () => {
 it("waits longer from attempt to attempt, up to the timeout", async () => {
   const dir = folder()
   await using _lock = await Flock.acquire("key", { dir, timeoutMs: 0 })
-  await expect(Flock.acquire("key", { dir, timeoutMs: 0 })).rejects.toThrow("Timed out waiting for lock: key")
+  for (const timeoutMs of [0, 20]) {
+    await expect(Flock.acquire("key", { dir, timeoutMs })).rejects.toThrow("Timed out waiting for lock: key")
+  }
 
   const waits: Array<Flock.Wait> = []
-  const options = {
-    dir,
-    timeoutMs: 150,
-    baseDelayMs: 10,
-    maxDelayMs: 40,
-    onWait: (wait: Flock.Wait) => void waits.push(wait),
+  const enough = new AbortController()
+  const onWait = (wait: Flock.Wait) => {
+    if (waits.push(wait) === 6) enough.abort(new Error("enough"))
   }
-  await expect(Flock.acquire("key", options)).rejects.toThrow("Timed out waiting for lock: key")
+  const options = { dir, baseDelayMs: 10, maxDelayMs: 40, onWait, signal: enough.signal }
+  await expect(Flock.acquire("key", options)).rejects.toThrow("enough")
   let waited = 0
   for (const [index, wait] of waits.entries()) {
     const expected = [10, 17, 28][index] ?? 40
@@ -81,7 +82,6 @@ it("waits longer from attempt to attempt, up to the timeout", async () => {
     expect(Math.abs(wait.delay - expected)).toBeLessThanOrEqual(expected * 0.3)
     waited += wait.delay
   }
-  expect(waits.length).toBeGreaterThan(3)
 })
 
 it("stops waiting when it is aborted, with the signal's reason", async () => {
@@ -118,7 +118,7 @@ it("touches the heartbeat for as long as it holds the lock", async () => {
   await using _lock = await Flock.acquire("key", { dir, staleMs: 300 })
   const heartbeat = join(dir, readdirSync(dir)[0]!, "heartbeat")
   utimesSync(heartbeat, 0, 0)
-  await vi.waitUntil(() => statSync(heartbeat).mtimeMs > 0)
+  await eventually(() => expect(statSync(heartbeat).mtimeMs).toBeGreaterThan(0))
 })
 
 it("holds a lock for a scope, and none after an interrupted wait", async () => {

@@ -117,8 +117,7 @@ describe("against a server", () => {
         message: "Provider request failed with HTTP 400",
         http: { bodyTruncated: true, body: "<redacted> ".padEnd(16_384, "x") },
       })
-      yield* Effect.sleep(100)
-      expect(closed).toBe(true)
+      yield* Effect.promise(() => expect.poll(() => closed).toBe(true))
       expect(sent).toBeLessThan(16 * 1024 * 1024)
     }).pipe(Effect.provide(RequestExecutor.defaultLayer)),
   )

@@ -109,7 +109,11 @@ describe("signing in", () => {
       // The organisations need a second attempt, after a pause.
       const approved = yield* Effect.forkChild(Account.use.poll(login))
       yield* Effect.promise(() => expect.poll(() => service.requests.at(-1)?.path).toBe("/console/api/orgs"))
-      yield* Effect.repeat(TestClock.adjust("300 millis"), { until: () => approved.pollUnsafe() !== undefined })
+      while (!approved.pollUnsafe()) {
+        // With more time at once, it would run out for the answers, which come over a real connection.
+        yield* TestClock.adjust("10 millis")
+        yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 1)))
+      }
       expect(approved.pollUnsafe()).toMatchObject({ value: new Account.PollSuccess({ email: "ada@example.com" }) })
 
       const account = { id: "ada", email: "ada@example.com", url: `${service.url}/console` }

@@ -6,6 +6,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as Global from "@zodezidez/core/global"
 import * as ModelFeed from "@zodezidez/core/model-feed"
 import * as Npm from "@zodezidez/core/npm"
+import { waitFor } from "@zodezidez/core/testing/eventually"
 import { jsonSchema, streamText, type TextStreamPart, type ToolSet, tool } from "ai"
 import { Effect, Layer, Logger } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
@@ -169,8 +170,7 @@ describe("a call that goes wrong", () => {
     Effect.gen(function* () {
       models.reply([...steps, { pause: Number.POSITIVE_INFINITY }])
       expect(yield* fail({ [option]: 100 })).toMatchObject(error)
-      yield* Effect.sleep(20)
-      expect(models.requests[0]!.isAborted).toBe(true)
+      yield* waitFor(() => expect(models.requests.filter(({ isAborted }) => !isAborted)).toEqual([]))
     }),
   )
 })

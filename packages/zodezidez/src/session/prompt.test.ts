@@ -179,13 +179,17 @@ describe("prompts that come while the model answers", () => {
   it.live("are answered in the same run, and all who wait get the last answer", () =>
     within({}, ({ say, messages, heard }) =>
       Effect.gen(function* () {
-        reply({ text: "One" }, { pause: 300 })
+        const stored = Promise.withResolvers<void>()
+        reply({ text: "One" }, { until: stored.promise })
         reply({ text: "Two" })
         const first = yield* Effect.forkChild(say("1"))
         yield* waitFor(() => expect(heard("message.part.delta")).toHaveLength(1))
-        const second = yield* say("2")
-        expect(told(second)).toEqual(["Two"])
-        expect(yield* Fiber.join(first)).toEqual(second)
+        const second = yield* Effect.forkChild(say("2"))
+        yield* waitFor(() => expect(heard("message.part.updated").map(({ part }) => part.text)).toContain("2"))
+        stored.resolve()
+        const last = yield* Fiber.join(second)
+        expect(told(last)).toEqual(["Two"])
+        expect(yield* Fiber.join(first)).toEqual(last)
         expect((yield* messages).flatMap(told)).toEqual(["1", "One", "2", "Two"])
       }),
     ),

@@ -86,13 +86,17 @@ it.live("the result of a background task starts a new turn", () =>
     Effect.gen(function* () {
       const isChild = ({ body }: ModelServer.ModelRequest) =>
         !body.tools?.some((tool: any) => tool.function.name === "task")
-      models.reply([{ pause: 300 }, { text: "1, 2, 3" }], { matches: (request) => isStep(request) && isChild(request) })
+      const answered = Promise.withResolvers<void>()
+      models.reply([{ until: answered.promise }, { text: "1, 2, 3" }], {
+        matches: (request) => isStep(request) && isChild(request),
+      })
       const tell = (...said: ReadonlyArray<ModelServer.Step>) =>
         models.reply(said, { matches: (request) => isStep(request) && !isChild(request) })
       tell({ tool: "task", input: { ...task, background: true } })
       tell({ text: "It is counting." })
       tell({ text: "It has counted." })
       expect(told(yield* say("Go"))).toEqual(["It is counting."])
+      answered.resolve()
       yield* waitFor(() => expect(steps()).toHaveLength(4))
       expect(JSON.stringify(steps()[3]!.body.messages.at(-1))).toContain("Background task completed: Count")
       while (told((yield* messages).at(-1)!)[0] !== "It has counted.") yield* Effect.sleep(20)

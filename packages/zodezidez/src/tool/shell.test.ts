@@ -104,7 +104,7 @@ describe("a command that takes too long", () => {
         Effect.sync(() => void shown.push(update.metadata?.output))
       const running = yield* Effect.forkChild(
         call(
-          { command: "for i in $(seq 1 500); do echo $i; done; echo $$ > pid; exec sleep 60" },
+          { command: "echo $$ > pid; for i in $(seq 1 500); do echo $i; done; exec sleep 60" },
           { metadata, abort: controller.signal },
         ),
       )

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { waitFor } from "@zodezidez/core/testing/eventually"
 import type * as V1 from "@zodezidez/schema/v1/session"
@@ -75,9 +77,14 @@ it.live("a prompt waits for the command, and the model sees its output", () =>
   chat(models, {}, (client) =>
     Effect.gen(function* () {
       models.reply([{ text: "I see." }], { matches: isStep })
-      const running = yield* Effect.forkChild(run(client, "echo one; sleep 0.5; echo two"))
+      const command = "echo one; until [ -e asked ]; do sleep 0.05; done; echo two"
+      const running = yield* Effect.forkChild(run(client, command))
       yield* waitForOutput(client, "one\n")
-      expect(told(yield* client.say("Well?"))).toEqual(["I see."])
+      const answer = yield* Effect.forkChild(client.say("Well?"))
+      const heard = () => client.heard("message.part.updated").map(({ part }) => part.text)
+      yield* waitFor(() => expect(heard()).toContain("Well?"))
+      writeFileSync(join(client.directory, "asked"), "")
+      expect(told(yield* Fiber.join(answer))).toEqual(["I see."])
       yield* Fiber.join(running)
       const { messages } = models.requests.find(isStep)!.body
       expect(messages.at(-2)).toMatchObject({ role: "tool", content: "one\ntwo\n" })

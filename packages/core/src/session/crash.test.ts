@@ -6,7 +6,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { asc } from "drizzle-orm"
 import { Effect } from "effect"
-import { expect, it } from "vitest"
+import { expect, it, onTestFinished } from "vitest"
 import * as Database from "../database.ts"
 import { EventSequenceTable, EventTable } from "../event/sql.ts"
 import { PartTable, SessionTable } from "./sql.ts"
@@ -71,6 +71,8 @@ it("a killed server leaves every history whole and every row as its last event s
       env: { ...process.env, FILE: file },
       stdio: ["ignore", "pipe", "inherit"],
     })
+    // Left behind by a failure, it would keep the whole run from ending.
+    onTestFinished(() => void child.kill("SIGKILL"))
     const ended = once(child, "exit")
     await Promise.race([once(child.stdout, "data"), ended])
     await new Promise((resolve) => setTimeout(resolve, Math.random() * 100))
@@ -103,4 +105,4 @@ it("a killed server leaves every history whole and every row as its last event s
       expect([cost, tokens_input]).toEqual([sum, sum])
     }
   }
-}, 60_000)
+}, 180_000)

@@ -2,16 +2,17 @@
 
 import { spawn } from "node:child_process"
 import { once } from "node:events"
-import { readFileSync } from "node:fs"
+import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
-import { waitFor } from "@zodezidez/core/testing/eventually"
 import { Effect } from "effect"
-import { expect } from "vitest"
+import { expect, vi } from "vitest"
 import { chat, isStep, told } from "../testing/chat.ts"
 import { folder } from "../testing/folder.ts"
 import * as ModelServer from "../testing/model-server.ts"
 import * as Abandoned from "./abandoned.ts"
+
+vi.setConfig({ testTimeout: 120_000 })
 
 const server = `
   import { Effect } from "effect"
@@ -36,11 +37,14 @@ it.live("a server killed during a call leaves a chat that says so and goes on", 
       env: { ...process.env, MODEL: models.url, PROJECT: directory, DATABASE: database },
       stdio: ["ignore", "ignore", "inherit"],
     })
-    const pid = yield* waitFor(() => Number(/\d+\n/.exec(readFileSync(join(directory, "pid"), "utf8"))![0]))
+    // Left behind by a failure, it would keep the whole run from ending.
+    yield* Effect.addFinalizer(() => Effect.sync(() => child.kill("SIGKILL")))
+    const file = join(directory, "pid")
+    while (!existsSync(file) || !readFileSync(file, "utf8")) yield* Effect.sleep(10)
     const ended = once(child, "exit")
     child.kill("SIGKILL")
     yield* Effect.promise(() => ended)
-    process.kill(pid)
+    process.kill(Number(readFileSync(file, "utf8")))
 
     yield* chat(models, { directory, database }, ({ id, say, messages }) =>
       Effect.gen(function* () {

@@ -19,3 +19,10 @@ test.each<[ToolStatus, Partial<PresentedSubtask>, string, string]>([
     target,
   })
 })
+
+test("a task that ended with the user's refusal says so to the user, not as the model reads it", () => {
+  const output = "The user rejected permission to use this specific tool call."
+  expect(describeSubtask(toolBlock("t", "task", { status: "error", output })).text).toBe(
+    "Вы не разрешили это действие.",
+  )
+})

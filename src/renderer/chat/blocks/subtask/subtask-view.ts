@@ -5,6 +5,7 @@ import { describeToolCall } from "../activity/describe.ts"
 import { isUnfinished } from "../activity/parsed-call.ts"
 import { summaryLine } from "../activity/summary.ts"
 import { joinTexts } from "../join-texts.ts"
+import { refusalNotice } from "../tools/error-notice.ts"
 
 export interface SubtaskView {
   headline: string
@@ -31,7 +32,7 @@ export function describeSubtask(block: PresentedToolBlock): SubtaskView {
     thoughts,
     calls: tools.filter((tool) => !tool.subtask),
     nestedTasks: tools.filter((tool) => tool.subtask),
-    text: childText || block.output,
+    text: childText || refusalNotice(block) || block.output,
     target: title.toLowerCase() === "task" ? "" : title,
   }
 

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest"
 import * as Global from "./global.ts"
 import * as Npm from "./npm.ts"
 import * as NpmRegistry from "./testing/npm-registry.ts"
+import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "./testing/small-disk.ts"
 
 const packages = join(Global.Path.cache, "packages")
 const held = Promise.withResolvers<void>()
@@ -123,6 +124,11 @@ describe("install", () => {
     writeFileSync(join(project, "package.json"), "")
     await Npm.install(project, { add: [{ name: "tool", version: "1.0.0" }] })
     expect(JSON.parse(readFileSync(join(project, "package.json"), "utf8")).dependencies).toEqual({ tool: "1.0.0" })
+  })
+
+  it.skipIf(!hasSmallDisk)(`adds a package again that a full disk has cut short (${NO_SMALL_DISK})`, () => {
+    const program = join(import.meta.dirname, "testing/full-disk-install.ts")
+    expect(runOnSmallDisk(program)).toEqual([expect.stringContaining("ENOSPC"), true, true])
   })
 
   it("does nothing in a directory that it can't write to", () => Npm.install(join(tmpdir(), "nowhere")))

@@ -34,15 +34,16 @@ export const reify = async (
   const isNew = !existsSync(modules)
   await mkdir(modules, { recursive: true })
   await writeFile(mark(directory), "")
-  try {
-    const installed = await runInstaller(directory, add, surroundings)
-    await rm(mark(directory), { force: true })
-    return installed
-  } catch (error) {
+  const installed = await runInstaller(directory, add, surroundings).catch(async (error) => {
     // The installer has put back what it found.
     await rm(isNew ? modules : mark(directory), { recursive: true, force: true })
     throw error
-  }
+  })
+  // The installer takes a file that a full disk has cut short for a whole one. This write then fails too, and the mark
+  // stays: the next install starts anew.
+  await writeFile(mark(directory), Buffer.alloc(64 * 1024))
+  await rm(mark(directory), { force: true })
+  return installed
 }
 
 const runInstaller = async (

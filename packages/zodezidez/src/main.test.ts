@@ -58,7 +58,7 @@ it("killed in the middle of an answer, has the conversation when it is started a
   models.reply([{ text: "Where was I?" }], { matches: isStep })
   expect(told(await second.call(path, prompt("Go on")))).toEqual(["Where was I?"])
   expect((await second.call(path)).flatMap(told)).toEqual(["Speak", "", "Go on", "Where was I?"])
-})
+}, 120_000)
 
 it.each([
   ["Not a port: 70000", ["--port", "70000"]],

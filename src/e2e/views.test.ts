@@ -174,6 +174,8 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
     mkdirSync(join(project, "pages"), { recursive: true })
     writeFileSync(join(project, "pages", "index.html"), `<script type="module" src="../main.js"></script>`)
     writeFileSync(join(project, "main.js"), `document.title = "from module"`)
+    writeFileSync(join(project, "framed.html"), `<script src="framed.js"></script>`)
+    writeFileSync(join(project, "framed.js"), `parent.postMessage("from frame", "*")`)
     writeFileSync(join(project, "secret.txt"), "secret")
     writeFileSync(join(app.home, "outside.js"), "")
     symlinkSync(join(app.home, "outside.js"), join(project, "link.js"))
@@ -188,6 +190,9 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a view" : NO_APP_WINDOW, () => {
     expect(await outcome(`fetch("/secret.txt")`)).toBe("refused")
     const framed = `new Promise((onload) => document.body.append(Object.assign(document.createElement("iframe"), { src: "/secret.txt", onload })))`
     expect(await outcome(`${framed}.then(() => frames[0].document)`)).toBe("refused")
+
+    await inView(`onmessage = ({ data }) => { document.title = data }; frames[0].location = "/framed.html"`)
+    await titled("from frame")
   })
 
   test("keeps a partition's data apart, until it is cleared", async () => {

@@ -24,13 +24,11 @@ export interface ViewNeeds {
 export type View = Awaited<ReturnType<typeof attachView>>
 
 /** Has `script` run first in every document of the target. A frame with another site is a target of its own. */
-async function installScript(browser: DevTools, session: Session, script: string, onPalette: () => void) {
+async function installScript(browser: DevTools, session: Session, script: string, onFrame: (frame: Session) => void) {
   session.on("Target.attachedToTarget", ({ sessionId }) => {
     const frame = browser.session(sessionId)
-    frame.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === VIEW_REPORT_GLOBAL && parseReport(payload)?.type === "palette-shortcut") onPalette()
-    })
-    installScript(browser, frame, script, onPalette)
+    onFrame(frame)
+    installScript(browser, frame, script, onFrame)
       .finally(() => frame.send("Runtime.runIfWaitingForDebugger"))
       // The frame has gone.
       .catch(() => {})
@@ -65,18 +63,39 @@ export async function attachView(needs: ViewNeeds) {
     const report = name === VIEW_REPORT_GLOBAL ? parseReport(payload) : undefined
     if (report && (executionContextId === scriptContext || report.type === "palette-shortcut")) needs.onReport(report)
   })
-  session.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
-    readSiteFile(sites.values(), { url: request.url, resourceType, isMainFrame: isMainFrame(frameId) })
-      .then(
-        (file) => fulfil(session, requestId, file),
-        () => session.send("Fetch.failRequest", { requestId, errorReason: "Failed" }),
-      )
-      // The site has moved on and no longer waits for this file.
-      .catch(() => {})
-  })
+
+  function serveFiles(asking: Session, findOpenSites: () => Promise<FileSite[]>) {
+    asking.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
+      findOpenSites()
+        .then((open) => readSiteFile(open, { url: request.url, resourceType, isMainFrame: isMainFrame(frameId) }))
+        .then(
+          (file) => fulfil(asking, requestId, file),
+          () => asking.send("Fetch.failRequest", { requestId, errorReason: "Failed" }),
+        )
+        // The site has moved on and no longer waits for this file.
+        .catch(() => {})
+    })
+    return asking.send("Fetch.enable", { patterns: [{ urlPattern: FILE_SITE_PATTERN }] })
+  }
+
+  function attachFrame(frame: Session) {
+    frame.on("Runtime.bindingCalled", ({ name, payload }) => {
+      const report = name === VIEW_REPORT_GLOBAL ? parseReport(payload) : undefined
+      if (report?.type === "palette-shortcut") needs.onReport(report)
+    })
+    if (sites.size === 0) return
+    /** A foreign frame in a local page learns the site's name, and still gets no file. */
+    const ownSite = async () => {
+      const { url } = (await frame.send("Target.getTargetInfo")).targetInfo
+      return [...sites.values()].filter(({ siteUrl }) => url.startsWith(siteUrl))
+    }
+    // The frame may have gone.
+    serveFiles(frame, ownSite).catch(() => {})
+  }
+
   await Promise.all([
-    installScript(browser, session, needs.script, () => needs.onReport({ type: "palette-shortcut" })),
-    session.send("Fetch.enable", { patterns: [{ urlPattern: FILE_SITE_PATTERN }] }),
+    installScript(browser, session, needs.script, attachFrame),
+    serveFiles(session, async () => [...sites.values()]),
   ])
 
   function loadable(url: string) {

@@ -9,7 +9,7 @@ const OPEN_BLOCKS = 2
 const LINK_DEFINITION = /^[ \t>*+\d.)-]*\[[^\]]{1,999}\]:/m
 
 /** Code in a list, up to the end of its fence or of the text. */
-const LISTED_CODE = /^([ *+\d.)-]+)(`{3,}|~{3,})[^`\n]*\n[\s\S]*?(?:\n *\2|(?![\s\S]))/gm
+const LISTED_CODE = /^([ \t>*+\d.)-]+)(`{3,}|~{3,})[^`\n]*(?=\n)[\s\S]*?(?:\n[ \t>]*\2|(?![\s\S]))/gm
 /** Stands for a tab, and in no text. */
 const TAB_MARK = "\uFDD0"
 
@@ -31,9 +31,10 @@ export function lexMarkdown(text: string): readonly MarkedToken[] {
 /** The lexer makes blanks of the tabs of an inner list, also of those that belong to code. */
 function readTokens(text: string): readonly MarkedToken[] {
   const marks = text.replace(LISTED_CODE, (code, before: string) => {
-    const indent = " ".repeat(before.length)
+    const indent = before.replace(/[^\t>]/g, " ")
+    const keepTabs = (line: string) => indent + line.slice(indent.length).replaceAll("\t", TAB_MARK)
     const lines = code.split("\n")
-    return lines.map((line) => (line.startsWith(indent) ? line.replaceAll("\t", TAB_MARK) : line)).join("\n")
+    return lines.map((line) => (line.startsWith(indent) ? keepTabs(line) : line)).join("\n")
   })
   const tokens = ownTokens(marked.lexer(marks))
   return marks === text ? tokens : JSON.parse(JSON.stringify(tokens).replaceAll(TAB_MARK, "\\t"))

@@ -25,8 +25,11 @@ test("blocks whose source did not change keep their objects", () => {
   expect(after.map((token, index) => token === before[index])).toEqual([true, true, false, true, true])
 })
 
-test("code in an inner list keeps its tabs, and so does its source", () => {
-  const text = "1. раз\n   - два\n     ```make\n     all:\n     \tgo build\t# x\n     ```\n   - три"
+test.each([
+  "1. раз\n   - два\n     ```make\n     all:\n     \tgo build\t# x\n     ```\n   - три",
+  "- раз\n\t- два\n\n\t\t```\n\t\t```\n\n\t\t```make\n\t\tall:\n\t\t\tgo build\t# x\n\t\t```",
+  "> - раз\n>   - два\n>     ```make\n>     all:\n>     \tgo build\t# x\n>     ```",
+])("code in an inner list keeps its tabs, and so does its source: %j", (text) => {
   const tokens = lexMarkdown(text)
   expect(tokens.map(({ raw }) => raw)).toEqual([text])
   expect(JSON.stringify(tokens)).toContain(JSON.stringify("all:\n\tgo build\t# x"))

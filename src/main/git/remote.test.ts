@@ -23,6 +23,7 @@ test.each(["https://u:p@h.example/r", "ssh://git@h.example/r", "https://h.exampl
 
 test.each([
   ["Permission denied; timed out", "gh auth setup-git"],
+  ["could not read Password for 'https://me@host.example': terminal prompts disabled", "gh auth setup-git"],
   ["ERROR: Repository not found.", "Репозиторий не найден"],
   ["Could not resolve host: x", "Не удалось подключиться"],
   ["Host key verification failed.", "SSH-сервер не подтверждён"],

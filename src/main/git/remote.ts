@@ -13,7 +13,7 @@ const TIMED_OUT = "Сервер Git не ответил за 15 секунд. П
 /** The first that matches wins. */
 const ACCESS_MESSAGES: readonly (readonly [RegExp, string])[] = [
   [
-    /authentication|permission denied|could not read username/i,
+    /authentication|permission denied|could not read (?:username|password)/i,
     "Нет доступа к репозиторию. Войдите через GitHub CLI и выполните «gh auth setup-git» или настройте SSH-ключ.",
   ],
   [/repository not found/i, "Репозиторий не найден или у аккаунта нет к нему доступа."],

@@ -30,6 +30,11 @@ describe("the message of a refused call", () => {
       { message: "Provider returned error", statusCode: 400, responseBody: routed({ error: { message: "x" } }) },
       "Provider returned error: x",
     ],
+    [
+      "says nothing twice",
+      { message: "[Vendor] No x", statusCode: 400, responseBody: routed({ error: { message: "No x" } }) },
+      "[Vendor] No x",
+    ],
     ["leaves out a web page", { ...badRequest, responseBody: " <!DOCTYPE html>…" }, "Bad Request"],
     [
       "explains a gateway's page",

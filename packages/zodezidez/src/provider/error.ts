@@ -62,7 +62,7 @@ export const message = ({ message, statusCode, responseBody }: Failure): string 
 
   const body = json(own)
   const told = body?.message || (typeof body?.error === "string" && body.error) || errorOf(body).message
-  if (typeof told === "string" && told) return `${message}: ${told}`.trim()
+  if (typeof told === "string" && told) return (message.includes(told) ? message : `${message}: ${told}`).trim()
   if (isPage(own)) return GATEWAY_HINTS.get(statusCode ?? 0) ?? message.trim()
   return `${message}: ${own}`.trim()
 }

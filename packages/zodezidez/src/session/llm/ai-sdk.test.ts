@@ -139,8 +139,10 @@ describe("the end of a step", () => {
   })
 })
 
-it("fails with the error that an error part brings", () => {
+it("fails with the error that an error part brings, or that is the reason for the end", () => {
+  const failure = (part: object) => Effect.runSync(Effect.flip(toLLMEvents(adapterState(), part as StreamPart)))
   const error = { code: "overloaded" }
-  const failure = Effect.runSync(Effect.flip(toLLMEvents(adapterState(), { type: "error", error })))
-  expect(failure).toBe(error)
+  expect(failure({ type: "error", error })).toBe(error)
+  const end = { type: "finish-step", finishReason: "error", rawFinishReason: "MALFORMED_FUNCTION_CALL" }
+  expect(failure(end)).toEqual(new Error("The provider broke its answer off: MALFORMED_FUNCTION_CALL"))
 })

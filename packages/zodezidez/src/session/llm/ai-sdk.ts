@@ -40,17 +40,23 @@ export const adapterState = (): AdapterState => ({
 export const toLLMEvents = (state: AdapterState, part: StreamPart): Effect.Effect<ReadonlyArray<LLMEvent>, unknown> =>
   Effect.suspend(() => {
     if (part.type === "error") return Effect.fail(part.error)
-    if (part.type === "finish-step" && state.isSilent && isUnexplained(part)) return Effect.fail(new Error(NO_ANSWER))
+    const failure = part.type === "finish-step" && failedEnd(state, part)
+    if (failure) return Effect.fail(new Error(failure))
     const event = toEvent(state, part)
     state.isSilent &&= !event || event.type === "step-start"
     return Effect.succeed(event ? [event] : [])
   })
 
-const NO_ANSWER = "Response stream ended without a finish reason."
-
-/** Some packages take a web page, or nothing at all, for the end of an answer. */
-const isUnexplained = ({ finishReason, rawFinishReason }: TextStreamPart<ToolSet> & { type: "finish-step" }) =>
-  finishReason === "other" && rawFinishReason === undefined
+/** What a step has failed with, where only its end tells. */
+const failedEnd = (
+  { isSilent }: AdapterState,
+  { finishReason, rawFinishReason }: StreamPart & { type: "finish-step" },
+): string | undefined => {
+  if (finishReason === "error") return `The provider broke its answer off: ${rawFinishReason ?? "error"}`
+  // Some packages take a web page, or nothing at all, for the end of an answer.
+  const isUnexplained = finishReason === "other" && rawFinishReason === undefined
+  return isSilent && isUnexplained ? "Response stream ended without a finish reason." : undefined
+}
 
 const toEvent = (state: AdapterState, part: StreamPart): LLMEvent | undefined => {
   switch (part.type) {

@@ -23,11 +23,9 @@ const sanitizeNode = (input: unknown): unknown => {
     key === "enum" && Array.isArray(value) ? value.map(String) : sanitizeNode(value),
   )
   if (Array.isArray(node.enum) && (node.type === "integer" || node.type === "number")) node.type = "string"
-  // The enums are texts, which no boolean is.
-  if (includesBoolean(node.type)) {
-    delete node.enum
-    delete node.const
-  }
+  // The enums are texts, which no boolean is. A `const` becomes an enum, and a number has none.
+  if (includesBoolean(node.type)) delete node.enum
+  if (includesBoolean(node.type) || typeof node.const === "number") delete node.const
   if (node.type === "object" && isRecord(node.properties) && Array.isArray(node.required)) {
     node.required = among(node.required, node.properties)
   }

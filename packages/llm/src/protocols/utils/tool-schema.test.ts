@@ -13,6 +13,7 @@ test.each([
     { type: "integer", enum: [1], required: ["a"] },
     { ...text, enum: ["1"] },
   ],
+  [{ ...number, const: 2 }, number],
   [{ type: "array" }, { type: "array", items: text }],
   [{ anyOf: [{ const: "a" }, { type: "object" }, true] }, { anyOf: [{ enum: ["a"] }] }],
   [{ type: "object", properties: {} }, {}],

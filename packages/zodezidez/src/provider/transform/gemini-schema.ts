@@ -14,15 +14,17 @@ export const sanitizeGemini = (node: unknown): unknown => {
     if (keyword === "enum" && Array.isArray(value)) return value.map(String)
     return NAMED.includes(keyword) && isNode(value) ? mapValues(value, sanitizeGemini) : sanitizeGemini(value)
   })
-  return onlyOwnKeywords(typedItems(knownRequired(oneType(withoutBooleanEnum(copy)))))
+  return onlyOwnKeywords(typedItems(knownRequired(oneType(withTextEnum(copy)))))
 }
 
 const without = (node: Node, ...keywords: ReadonlyArray<string>): Node =>
   Object.fromEntries(Object.entries(node).filter(([keyword]) => !keywords.includes(keyword)))
 
-/** The enums are texts, which no boolean is. */
-const withoutBooleanEnum = (node: Node): Node =>
-  [node.type].flat().includes("boolean") ? without(node, "enum", "const") : node
+/** The enums are texts, which no boolean is. A `const` is sent as an enum, and a number has none. */
+const withTextEnum = (node: Node): Node => {
+  if ([node.type].flat().includes("boolean")) return without(node, "enum", "const")
+  return typeof node.const === "number" ? without(node, "const") : node
+}
 
 const oneType = (node: Node): Node => {
   const { type } = node

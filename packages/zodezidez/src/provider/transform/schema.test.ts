@@ -60,6 +60,7 @@ describe("Gemini", () => {
     ],
     [{ type: "boolean", enum: [true] }, { type: "boolean" }],
     [{ const: true, type: "boolean" }, { type: "boolean" }],
+    [{ const: 2, type: "integer" }, { type: "integer" }],
     [
       { type: ["boolean", "null"], enum: [true, null] },
       { anyOf: [{ type: "boolean" }], nullable: true },

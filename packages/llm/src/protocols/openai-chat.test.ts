@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from "vitest"
 import { Message } from "../schema/messages.ts"
+import { LLMResponse } from "../schema/response.ts"
 import { chatChunk } from "../testing/answers.ts"
 import { call, failed, image, PNG_URL, pictured, tool, UPDATE, update } from "../testing/parts.ts"
 import { collect, type Input, lowered, requestOn, sse, startProvider } from "../testing/provider.ts"
@@ -45,6 +46,7 @@ test("pictures of tool results follow all tool messages, and system updates join
 
 test.each<[string, Input, object]>([
   ["a tool choice without tools is left out", { toolChoice: "none" }, {}],
+  ["so is an answer that was only thought", { messages: [Message.assistant({ type: "reasoning", text: "Hm" })] }, {}],
   [
     "tools",
     { tools: [tool], toolChoice: "read" },
@@ -116,6 +118,19 @@ test("calls without an index, content as a list and thoughts under either name a
     ["1", { x: 1 }],
     ["2", {}],
     ["3", {}],
+  ])
+})
+
+test("a call's signature goes back with it", async () => {
+  const signature = { extra_content: { google: { thought_signature: "S" } } }
+  const { events } = await read(
+    chatChunk({ tool_calls: [{ index: 0, id: "a", function: { name: "read", arguments: "{" }, ...signature }] }),
+    toolDelta(0, "", "", "}"),
+    chatChunk({}, "tool_calls"),
+  )
+  const { message } = LLMResponse.fromEvents(events)!
+  expect((await lowered(route, { messages: [message] })).messages).toMatchObject([
+    { tool_calls: [{ id: "a", ...signature }] },
   ])
 })
 

@@ -115,7 +115,6 @@ export const gemini = sse(
 const delta = (contentBlockIndex: number, delta: object) => ({ contentBlockDelta: { contentBlockIndex, delta } })
 const stop = (contentBlockIndex: number) => ({ contentBlockStop: { contentBlockIndex } })
 
-/** Without cached tokens: Bedrock's SDK package adds them to `inputTokens`, where we count them as part of it. */
 export const bedrockRecords = [
   { messageStart: { role: "assistant" } },
   ...halves(THOUGHT).map((text) => delta(0, { reasoningContent: { text } })),
@@ -129,5 +128,5 @@ export const bedrockRecords = [
     stop(index + 2),
   ]),
   { messageStop: { stopReason: "tool_use" } },
-  { metadata: { usage: { inputTokens: 100, outputTokens: 50, totalTokens: 150 } } },
+  { metadata: { usage: { inputTokens: 70, cacheReadInputTokens: 30, outputTokens: 50, totalTokens: 150 } } },
 ]

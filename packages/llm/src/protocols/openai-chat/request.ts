@@ -1,6 +1,6 @@
 // Lowers a request into the body of a streaming Chat Completions call.
 import { Effect, Schema } from "effect"
-import type { MediaPart, Message } from "../../schema/messages.ts"
+import type { MediaPart, Message, ToolCallPart } from "../../schema/messages.ts"
 import type { LLMRequest } from "../../schema/request.ts"
 import * as Shared from "../shared.ts"
 import { IMAGE_MIMES, toolContentParts, validateMedia } from "../utils/media.ts"
@@ -19,7 +19,12 @@ const UserContent = Schema.Union([
 ])
 type UserContent = typeof UserContent.Type
 
-const ToolCall = Struct({ id: text, type: Literal("function"), function: Struct({ name: text, arguments: text }) })
+const ToolCall = Struct({
+  id: text,
+  type: Literal("function"),
+  function: Struct({ name: text, arguments: text }),
+  extra_content: optional(Struct({ google: Struct({ thought_signature: text }) })),
+})
 
 const ChatMessage = Schema.Union([
   Struct({ role: Literal("system"), content: text }),
@@ -76,16 +81,23 @@ const lowerUserMessage = (message: Message): ChatMessage => {
   return { role: "user", content: plain ? items.map((item) => item.text).join("") : items }
 }
 
+/** Gemini refuses a call that comes back without the signature that it had. */
+const signatureOf = ({ providerMetadata }: ToolCallPart) => {
+  const signature: unknown = providerMetadata?.google?.thoughtSignature
+  return typeof signature === "string" && { extra_content: { google: { thought_signature: signature } } }
+}
+
 const lowerAssistantMessage = (message: Message): ChatMessage => {
   const parts = Shared.supportedContent(LABEL, message, ["text", "reasoning", "tool-call"])
   const texts = parts.filter((part) => part.type === "text")
   const thoughts = parts.filter((part) => part.type === "reasoning").map((part) => part.text)
   const calls = parts
     .filter((part) => part.type === "tool-call")
-    .map(({ id, name, input }) => ({
-      id,
+    .map((part) => ({
+      id: part.id,
       type: "function" as const,
-      function: { name, arguments: Shared.encodeJson(input) },
+      function: { name: part.name, arguments: Shared.encodeJson(part.input) },
+      ...signatureOf(part),
     }))
   const reasoning: unknown =
     thoughts.length > 0 ? thoughts.join("") : message.native?.openaiCompatible?.reasoning_content
@@ -96,6 +108,10 @@ const lowerAssistantMessage = (message: Message): ChatMessage => {
     ...(typeof reasoning === "string" && { reasoning_content: reasoning }),
   }
 }
+
+/** Servers refuse an answer without words and calls, and a turn that is stopped early leaves one for good. */
+const isBareThought = (message: ChatMessage) =>
+  message.role === "assistant" && message.content === null && !message.tool_calls
 
 const lowerMessages = (request: LLMRequest) => {
   const lowered: Array<ChatMessage> = []
@@ -135,7 +151,7 @@ const lowerMessages = (request: LLMRequest) => {
     else lowered.push(message.role === "user" ? lowerUserMessage(message) : lowerAssistantMessage(message))
   }
   flushImages()
-  return lowered
+  return lowered.filter((message) => !isBareThought(message))
 }
 
 const lowerRequest = (request: LLMRequest): OpenAIChatBody => {

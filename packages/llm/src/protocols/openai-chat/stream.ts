@@ -28,6 +28,7 @@ const ToolCallDelta = Struct({
   index: optionalNull(Schema.Number),
   id: text,
   function: optionalNull(Struct({ name: text, arguments: text })),
+  extra_content: optionalNull(Struct({ google: optionalNull(Struct({ thought_signature: text })) })),
 })
 type ToolCallDelta = typeof ToolCallDelta.Type
 
@@ -115,8 +116,10 @@ const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
   if (text || delta?.tool_calls?.length) lifecycle.reasoningEnd(events, "reasoning-0")
   if (text) lifecycle.textDelta(events, "text-0", text)
   for (const toolCall of delta?.tool_calls ?? []) {
-    const { id, function: call } = toolCall
-    const piece = { id, name: call?.name, text: call?.arguments ?? "" }
+    const { id, function: call, extra_content } = toolCall
+    const thoughtSignature = extra_content?.google?.thought_signature
+    const providerMetadata = thoughtSignature ? { google: { thoughtSignature } } : undefined
+    const piece = { id, name: call?.name, text: call?.arguments ?? "", providerMetadata }
     lifecycle.emit(events, tools.appendOrStart(indexOf(state, toolCall), piece))
   }
 

@@ -16,6 +16,7 @@ interface Delta {
   readonly id?: string | null | undefined
   readonly name?: string | null | undefined
   readonly text: string
+  readonly providerMetadata?: ProviderMetadata | undefined
 }
 
 /** The key is the provider's: the index of a call or block, or the id of an item. */
@@ -46,7 +47,8 @@ export class ToolStream<Key extends string | number> {
     const id = delta.id || known?.id
     const name = delta.name || known?.name
     if (!id || !name) throw eventError(this.#route, this.#missing)
-    const started = this.start(key, { ...known, id, name })
+    const providerMetadata = delta.providerMetadata ?? known?.providerMetadata
+    const started = this.start(key, { ...known, id, name, providerMetadata })
     return [...(known ? [] : started), ...this.appendExisting(key, delta.text)]
   }
 

@@ -100,7 +100,15 @@ test("earlier reasoning reaches a model that takes it as a field of the message"
     )
   const call = input("zodezidez", "openai-compatible", undefined, {
     model: model("m", { providerID: "zodezidez", url: "http://a", capabilities }),
-    messages: [{ role: "assistant", content: [{ type: "reasoning", text: "hm" }] }],
+    messages: [
+      {
+        role: "assistant",
+        content: [
+          { type: "reasoning", text: "hm" },
+          { type: "text", text: "So" },
+        ],
+      },
+    ],
     llmClient: { stream },
   })
   await Effect.runPromise(Stream.runDrain(streamOf(call)))

@@ -22,6 +22,8 @@ export interface AssertInput extends Omit<Request, "id"> {
   readonly id?: ID | undefined
   /** Whose rules count. The session's agent, or the default one, unless given. */
   readonly agent?: string | undefined
+  /** What the resources hold, such as the commands of a line. A rule that denies or asks about one counts for them all. */
+  readonly parts?: ReadonlyArray<string> | undefined
 }
 
 export interface ReplyInput {
@@ -55,13 +57,18 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/v
 interface Asked {
   readonly request: Request
   readonly agent: string | undefined
+  readonly parts: ReadonlyArray<string>
 }
 type Item = Pending.Item<Asked, void, CorrectedError | DeclinedError>
 
 /** The rules of an agent that does not exist. */
 const denyAll: Ruleset = [{ action: "*", resource: "*", effect: "deny" }]
 
-const toAsked = ({ agent, id = ID.create(), ...fields }: AssertInput): Asked => ({ request: { id, ...fields }, agent })
+const toAsked = ({ agent, parts = [], id = ID.create(), ...fields }: AssertInput): Asked => ({
+  request: { id, ...fields },
+  agent,
+  parts,
+})
 
 const make = Effect.gen(function* () {
   const events = yield* Event.Service
@@ -88,7 +95,7 @@ const make = Effect.gen(function* () {
 
   const judge = Effect.fnUntraced(function* (asked: Asked) {
     const rules = yield* configured(asked)
-    return { rules, effect: decide(asked.request, rules, yield* savedRules) }
+    return { rules, effect: decide(asked.request, asked.parts, rules, yield* savedRules) }
   })
 
   const announce = ({ request }: Asked) => events.publish(Events.Asked, request, { location })
@@ -113,7 +120,8 @@ const make = Effect.gen(function* () {
     const allowed = yield* savedRules
     for (const item of pending.list()) {
       const rules = yield* Effect.orElseSucceed(configured(item.value), () => undefined)
-      if (!rules || decide(item.value.request, rules, allowed) !== "allow" || !pending.claim(item)) continue
+      const { request, parts } = item.value
+      if (!rules || decide(request, parts, rules, allowed) !== "allow" || !pending.claim(item)) continue
       yield* Pending.settle(item, replied(item, "always"), Effect.void)
     }
   })

@@ -11,16 +11,22 @@ export const evaluate = (action: string, resource: string, ...rulesets: Readonly
   return lastWord(matching, ({ effect }) => effect) ?? { action, resource: "*", effect: "ask" }
 }
 
-/** What an agent's rules say about a request. Saved permissions answer for the user, and so never lift a denial. */
+/**
+ * What an agent's rules say about a request. Saved permissions answer for the user, and so never lift a denial. A rule of
+ * its own makes a part count against the whole, and never for it.
+ */
 export const decide = (
   { action, resources }: Pick<Request, "action" | "resources">,
+  parts: ReadonlyArray<string>,
   rules: Ruleset,
   saved: Ruleset,
 ): Rule["effect"] => {
   const effects = resources.map((resource) => evaluate(action, resource, rules).effect)
-  if (effects.includes("deny")) return "deny"
+  const own = parts.map((part) => evaluate(action, part, rules)).filter(({ resource }) => resource !== "*")
+  const ofParts = new Set(own.map(({ effect }) => effect))
+  if (effects.includes("deny") || ofParts.has("deny")) return "deny"
   const isAllowed = (resource: string, index: number) =>
-    effects[index] === "allow" || evaluate(action, resource, saved).effect === "allow"
+    (effects[index] === "allow" && !ofParts.has("ask")) || evaluate(action, resource, saved).effect === "allow"
   return resources.every(isAllowed) ? "allow" : "ask"
 }
 

@@ -4,7 +4,7 @@ import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
 import type * as Tool from "../tool.ts"
 
-type Wanted = Pick<Permission.AssertInput, "action" | "resources" | "save" | "metadata">
+type Wanted = Pick<Permission.AssertInput, "action" | "resources" | "parts" | "save" | "metadata">
 
 export const make = Permission.Service.useSync((permission) => {
   const ask = ({ sessionID, agent, assistantMessageID, toolCallID }: Tool.Context, wanted: Wanted) =>

@@ -38,7 +38,9 @@ it.live("saves no command that would be a pattern, and runs none that is denied"
     for (const command of ["ls", "ls", "echo *", "echo x; true", "echo ?", "echo x"]) yield* call("bash", { command })
     const two = "bash echo x; true  echo x; true"
     expect(requested()).toEqual(["bash ls", "bash echo *", two, "bash echo ?", "bash echo x"])
-    expect(yield* call("bash", { command: " touch a" })).toBe("Unable to execute command:  touch a")
+    for (const command of [" touch a", "cd . && touch a", "for x in a; do touch $x; done"]) {
+      expect(yield* call("bash", { command })).toBe(`Unable to execute command: ${command}`)
+    }
     expect(existsSync(path("a"))).toBe(false)
   }),
 )
@@ -51,6 +53,15 @@ it.live("a rule for one command allows no other behind it, and an answer holds f
       yield* call("bash", { command })
     }
     expect(requested()).toHaveLength(3)
+  }),
+)
+
+it.live("asks about one command wherever it stands, once", () =>
+  Effect.gen(function* () {
+    const rules = [rule("allow"), rule("ask", "bash", "echo *")]
+    const { call, requested } = yield* project({}, { rules, answer: "always" })
+    for (const command of ["ls", "true; true", "true; echo a", "true; echo a"]) yield* call("bash", { command })
+    expect(requested()).toEqual(["bash true; echo a  true; echo a"])
   }),
 )
 

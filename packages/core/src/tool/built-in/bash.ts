@@ -52,6 +52,12 @@ type Output = typeof Output.Type
 export const defaultShell = (platform = process.platform) =>
   platform === "win32" ? (process.env.COMSPEC ?? "cmd.exe") : "/bin/sh"
 
+/** What may be the commands of a line. It knows no quotes, so some of these are only text. */
+const commandsIn = (line: string) =>
+  line
+    .split(/[\n;&|(){}`]+/)
+    .map((part) => part.trim().replace(/^(?:(?:if|then|elif|else|while|until|do|time|!)\s+)+/, ""))
+
 const warning = (directory: string) =>
   `Command argument references external directory ${join(directory, "*").replaceAll("\\", "/")}. Bash runs with host-user filesystem, process, and network authority; this scan is advisory only.`
 
@@ -91,7 +97,7 @@ const make = Effect.gen(function* () {
     const resources = isOneCommand(line.replace(/["']/g, "")) ? [line] : [line, ` ${line}`]
     // What is saved is a pattern, and would allow more than was asked for.
     const save = /[*?]/.test(command) ? {} : { save: resources }
-    yield* approval.ask(context, { action: "bash", resources, ...save })
+    yield* approval.ask(context, { action: "bash", resources, parts: commandsIn(line), ...save })
     if (!(yield* fs.isDir(cwd))) return yield* Effect.fail(new Error(`Not a directory: ${cwd}`))
 
     const shell = Config.latest(yield* config.entries(), "shell") ?? defaultShell()

@@ -59,11 +59,13 @@ layer(compile(Ripgrep.node), { excludeTestServices: true })((it) => {
     ["**/*", ["src/a.js", "src/deep/b.js"]],
     ["*.*", [".ignore", "src/a.js", "src/deep/b.js"]],
     ["src/*", ["src/a.js"]],
+    ["./src/*.js", ["src/a.js"]],
     ["{src,lib}/**/*.js", ["src/a.js", "src/deep/b.js"]],
     ["lib/**/*.js", []],
     ["!b.js", ["src/a.js"]],
     [".env*", [".env"]],
     ["src/made.js", ["src/made.js"]],
+    ["././src/made.js", ["src/made.js"]],
   ])("is led into no ignored folder by %s", ([pattern, expected]) =>
     Effect.gen(function* () {
       const files = ["src/a.js", "src/deep/b.js", "src/made.js", "lib/x.d/a.js", "lib/.env", ".env", ".envs/.env"]

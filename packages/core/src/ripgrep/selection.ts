@@ -16,7 +16,9 @@ const aFile = /^(?:\.[^*?[{].*|[^*?[{]+\.[^*?[{]+)$/
 /** The part of a glob that is about the name of a file. */
 const nameOf = (glob: string) => (/\{[^}]*\//.test(glob) ? "*" : glob.slice(glob.lastIndexOf("/") + 1))
 
-export const select = (glob = "*"): Selection => {
+export const select = (pattern = "*"): Selection => {
+  // To ripgrep, a folder called "." would have to be there.
+  const glob = pattern.replace(/^(?:\.\/)+/, "/")
   const name = nameOf(glob)
   if (glob.startsWith("!") || name === "") return { arguments: [`--glob=${glob}`], has: everything }
   // Who names a file means it, though it is hidden or ignored. A folder of that name stays closed.

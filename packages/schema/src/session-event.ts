@@ -86,6 +86,8 @@ export const Step = {
       /** What changed between the snapshots before and after the step. */
       files: optional(Schema.Array(RelativePath)),
       found: optional(Schema.Array(FoundFile)),
+      /** The top of the checkout in which these files lie. */
+      root: optional(Schema.String),
     },
     2,
   ),

@@ -191,6 +191,8 @@ export const Assistant = Schema.Struct({
       end: optional(Schema.String),
       files: optional(Schema.Array(RelativePath)),
       found: optional(Schema.Array(FoundFile)),
+      /** The top of the checkout in which these files lie. */
+      root: optional(Schema.String),
     }),
   ),
   /** "error" when the step failed. */

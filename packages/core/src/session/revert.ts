@@ -9,6 +9,7 @@ import { DateTime, Effect } from "effect"
 import * as Database from "../database.ts"
 import * as Event from "../event.ts"
 import * as Snapshot from "../snapshot.ts"
+import { resolve } from "../util/path.ts"
 import { MessageNotFoundError } from "./errors.ts"
 import * as SessionHistory from "./history.ts"
 import type { ID, Info } from "./schema.ts"
@@ -23,7 +24,10 @@ const undoing = ({ snapshot, files = [] }: Partial<Revert.State> = {}): Snapshot
   return snapshot ? allFrom(snapshot, paths) : new Map()
 }
 
-/** Each file that a step after the boundary changed, as the first such step found it. */
+/**
+ * Each file that a step after the boundary changed, as the first such step found it. What the session changed in another
+ * checkout before it moved is not in this one.
+ */
 export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   readonly sessionID: ID
   readonly messageID: SessionMessage.ID
@@ -32,10 +36,12 @@ export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   const boundary = yield* SessionHistory.position(db, input.sessionID, input.messageID)
   if (boundary === undefined) return yield* new MessageNotFoundError(input)
   const later = and(eq(Table.type, "assistant"), gt(Table.seq, boundary))
+  const here = resolve(yield* (yield* Snapshot.Service).root())
   const files = new Map<RelativePath, string>()
   for (const { message } of yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))) {
     if (message.type !== "assistant" || !message.snapshot?.start) continue
-    const { start, files: changed = [], found = [] } = message.snapshot
+    const { start, files: changed = [], found = [], root = here } = message.snapshot
+    if (root !== here) continue
     const later = new Map(found.map(({ path, snapshot }) => [path, snapshot]))
     for (const path of changed) if (!files.has(path)) files.set(path, later.get(path) ?? start)
   }

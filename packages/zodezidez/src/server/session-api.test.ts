@@ -351,6 +351,21 @@ it("takes a turn back in a folder that has become a repository while it was in u
   expect(text()).toBe("mine")
 })
 
+it("takes nothing back in another checkout than the one that the turn has changed", async () => {
+  const session = await start({ files: { "a.txt": "one" } })
+  const other = join(temporaryFolder(), "other")
+  execFileSync("git", ["worktree", "add", "--quiet", "--detach", other], { cwd: session.directory })
+  session.script([write("a.txt", "two")], done)
+  const { id: messageID } = (await session.prompt("Go")).body.data
+  await session.idle()
+
+  writeFiles(other, { "a.txt": "mine" })
+  const move = { sessionID: session.id, destination: { directory: other } }
+  expect((await session.call("POST", "/experimental/control-plane/move-session", move)).status).toBe(204)
+  expect((await session.post("/revert/stage", { messageID })).body.data.files).toEqual([])
+  expect(readFileSync(join(other, "a.txt"), "utf8")).toBe("mine")
+})
+
 describe("a long history", () => {
   // The system prompt and the tools alone are more than the window leaves, so no compaction ever makes it fit.
   const small = { limit: { context: 20_500, output: 1000 }, config: { compaction: { preserve_recent_tokens: 10 } } }

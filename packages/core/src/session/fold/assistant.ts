@@ -38,8 +38,8 @@ const settle = (tool: Tool, state: Tool["state"], { executed, metadata }: Provid
 export const apply = (message: Assistant, { type, data }: StepEvent, now: number): Assistant => {
   switch (type) {
     case "session.next.step.ended": {
-      const { finish, cost, tokens, snapshot: end, files, found } = data
-      const snapshot = end || files ? { ...message.snapshot, end, files, found } : message.snapshot
+      const { finish, cost, tokens, snapshot: end, files, found, root } = data
+      const snapshot = end || files ? { ...message.snapshot, end, files, found, root } : message.snapshot
       return { ...message, finish, cost, tokens, snapshot, time: { ...message.time, completed: now } }
     }
     case "session.next.step.failed":

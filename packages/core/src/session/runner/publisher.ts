@@ -105,7 +105,7 @@ export const createLLMEventPublisher = (events: Pick<Event.Interface, "publish">
     failUnsettledTools: tools.failUnsettled,
     /** Gives the step's id. */
     startAssistant: () => start,
-    endAssistant: (data: Settlement & Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found">) =>
+    endAssistant: (data: Settlement & Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found" | "root">) =>
       emit(Step.Ended, { ...data, cost: 0 }),
     assistantMessageID: (callID: string) =>
       tools.has(callID) ? start : Effect.die(new Error(`Unknown tool call: ${callID}`)),

@@ -18,7 +18,7 @@ export interface Input extends Pick<SettleInput, "sessionID" | "agent" | "willWr
   /** Called when the provider refuses the request for its size. Tells whether the history is shorter now. */
   readonly recover: Effect.Effect<boolean>
   /** The project's files after the step, and those that the step changed. */
-  readonly changes: Effect.Effect<Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found">>
+  readonly changes: Effect.Effect<Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found" | "root">>
 }
 
 /** "compacted": nothing was published, and the request is to be made anew. */

@@ -111,7 +111,7 @@ export const make = Effect.gen(function* () {
       const snapshot = snapshotOf(join(root, path))
       return snapshot ? { path, snapshot } : []
     })
-    return { snapshot, files, ...(found?.length && { found }) }
+    return { snapshot, files, root, ...(found?.length && { found }) }
   })
 
   const attempt = Effect.fn("SessionRunner.runTurn")(function* (turn: Turn, spent: ReadonlySet<Compaction>) {

@@ -87,7 +87,7 @@ test("dropped files become tiles and chips that can be removed; dropped text is 
   createDesktop({}, { stageProjectDocuments: () => ({ imported: [{ name: "a.csv", path: "x" }], skipped: [] }) })
   const removeFileContext = vi.fn()
   const props = await showArea({ fileContexts: [{ path: "src/a.ts" }], removeFileContext })
-  expect([drop("текст"), drop(new File([], "a.csv")), drop(new File([], "b.txt"))]).toEqual([false, true, true])
+  expect([drop("текст"), drop(new File([], "a.csv")), drop(new File(["b"], "b.txt"))]).toEqual([false, true, true])
   await button("Убрать a.csv").click()
   await expect.element(button("Отправить")).toBeEnabled()
   await button("Убрать b.txt").click()

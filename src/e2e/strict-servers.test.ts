@@ -50,13 +50,29 @@ it.each(Object.keys(strictServers))(
     expect(words).toBe("Вижу")
     endpoint.reply([{ text: "Пожалуйста" }])
     expect((await ask(id, "Спасибо", sessionID)).words).toBe("Пожалуйста")
-    // What these want, every server gets.
-    expect(refusalsOf(id)).toHaveLength(["qwen3.5", "gemini-3-pro"].includes(id) ? 0 : 1)
+    // What these want, they get unasked.
+    const content = ["qwen3.5", "gemini-3-pro", "deepseek-v4", "kimi-k2.5", "renamed-thinker"]
+    expect(refusalsOf(id)).toHaveLength(content.includes(id) ? 0 : 1)
   },
 )
 
 it.each([
-  ["The `reasoning_content` in the thinking mode must be passed back to the API.", 1],
+  ["deepseek-v4", 0],
+  ["kimi-k2.5", 0],
+  // Its name tells nothing.
+  ["renamed-thinker", 1],
+])("a chat that used tools with another model goes on with %s", async (id, refusals) => {
+  const { endpoint, project } = world
+  endpoint.reply([{ tool: "read", input: { filePath: join(project.path, "a.png") } }])
+  endpoint.reply([{ text: "Вижу" }])
+  const { sessionID } = await ask("incurable", "Посмотри")
+  const before = refusalsOf(id).length
+  endpoint.reply([{ text: "Пожалуйста" }])
+  expect((await ask(id, "Спасибо", sessionID)).words).toBe("Пожалуйста")
+  expect(refusalsOf(id)).toHaveLength(before + refusals)
+})
+
+it.each([
   ["The image data you provided does not represent a valid image.", 1],
   // The repair is tried once, and doesn't help.
   ["Invalid max_tokens value, the valid range of max_tokens is [1, 8]", 2],

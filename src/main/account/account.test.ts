@@ -1,4 +1,6 @@
+import { execFile } from "node:child_process"
 import { createHash } from "node:crypto"
+import { promisify } from "node:util"
 import { describe, expect, it, onTestFinished, vi } from "vitest"
 import { callbackOf, playService, startAccountHost } from "../testing/account.ts"
 import { gate } from "../testing/endpoint.ts"
@@ -56,6 +58,17 @@ describe("sign-in", () => {
     expect(await answer.text()).toContain(message.replaceAll("<", "&lt;").replaceAll(">", "&gt;"))
     expect(events()).toEqual([{ type: "auth:error", message }])
     expect(await page.request("auth:status")).toEqual({ authenticated: false, error: message })
+  })
+
+  it.runIf(process.platform === "linux" && process.getuid?.() === 0)("no other user can end it", async () => {
+    const { beginSignIn, events } = await start()
+    const url = await beginSignIn()
+    const script = "fetch(process.argv[1]).then(({ status }) => console.log(status))"
+    const args = ["-e", script, callbackOf(url, { error: "Позвоните нам" })]
+    const { stdout } = await promisify(execFile)(process.execPath, args, { uid: 65534, cwd: "/" })
+    expect([stdout, events()]).toEqual(["403\n", []])
+    await fetch(callbackOf(url, { code: "1" }))
+    expect(events()).toEqual([signedIn])
   })
 
   it("reports only the latest one, and never opens one that was cancelled while it started", async () => {

@@ -3,6 +3,7 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto"
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
+import { FOREIGN_PEER, isOwnPeer } from "../util/own-peer.ts"
 import { failurePage, respond, successPage } from "./callback-pages.ts"
 
 const CALLBACK_PATH = "/oauth/callback"
@@ -63,12 +64,13 @@ export const startLoopbackAuthorization = async ({ authorizationUrl, exchange }:
     if (request.method !== "GET" || target?.pathname !== CALLBACK_PATH) {
       return respond(response, 404, "Not found", "text/plain; charset=utf-8")
     }
-    if (accepted) return respond(response, 400, failurePage("Авторизация уже обрабатывается."))
     const query = target.searchParams
     if (query.get("state") !== state) {
       const message = "Не удалось подтвердить вход. Вернитесь в Zodez Idez и попробуйте ещё раз."
       return respond(response, 400, failurePage(message))
     }
+    if (!(await isOwnPeer(request.socket))) return respond(response, 403, failurePage(FOREIGN_PEER))
+    if (accepted) return respond(response, 400, failurePage("Авторизация уже обрабатывается."))
     accepted = true
 
     const fail = (status: number, message: string) => {

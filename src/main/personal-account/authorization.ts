@@ -5,12 +5,12 @@ import type { IncomingMessage, ServerResponse } from "node:http"
 import { isPlainObject } from "@zodezidez/core/util/merge"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { FOREIGN_PEER, isOwnPeer } from "../util/own-peer.ts"
 import { readBody } from "../util/read-body.ts"
 import { type Connection, type PersonalAccount, sha256 } from "./account-store.ts"
 import { blankFields, connect, readFields } from "./form.ts"
 import { formPage, refusalPage } from "./form-page.ts"
 import { SMALL_BODY_BYTES, sendJson } from "./http.ts"
-import { isOwnPeer } from "./peer.ts"
 
 const CODE_LIFETIME_MS = 60_000
 const REDIRECT_PATTERN = /^http:\/\/127\.0\.0\.1:\d{1,5}\/oauth\/callback$/
@@ -65,7 +65,7 @@ export const createAuthorization = (isDurable: () => Promise<boolean>) => {
       return sendPage(response, 400, refusalPage(STALE))
     }
     if (!(await isOwnPeer(request.socket))) {
-      return sendPage(response, 403, refusalPage("Войти может только тот пользователь, который запустил Zodez Idez."))
+      return sendPage(response, 403, refusalPage(FOREIGN_PEER))
     }
     if (request.method === "GET") {
       return sendPage(response, 200, formPage({ fields: blankFields, isDurable: await isDurable() }))

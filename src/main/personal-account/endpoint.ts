@@ -68,7 +68,11 @@ export const readRefusal = async (endpoint: Endpoint, answer: Response) => {
   return withoutKey(text, endpoint)
 }
 
-const FIRST_EVENT = /^data:(.*)\r?\n\r?\n/m
+/** Other fields of the event may follow, such as its id. */
+const FIRST_EVENT = /^data:(.*)\r?\n/m
+
+/** What an error answer says, as a whole or in its first event. */
+export const toldIn = (text: string) => jsonOrNothing(FIRST_EVENT.exec(text)?.[1] ?? text)
 
 /** The text of an answer up to its first event. The answer can still be read from its beginning. */
 const readOpening = async (answer: Response) => {
@@ -87,7 +91,7 @@ const readOpening = async (answer: Response) => {
 /** Some servers answer 200 before they look at the request, and refuse it in the stream. Nothing for a good answer. */
 export const readLateRefusal = async (endpoint: Endpoint, answer: Response) => {
   const text = await readOpening(answer)
-  const told = jsonOrNothing(FIRST_EVENT.exec(text)?.[1] ?? text)
+  const told = toldIn(text)
   if (!isPlainObject(told) || !told.error) return undefined
   answer.body?.cancel().catch(() => {})
   return withoutKey(text, endpoint)

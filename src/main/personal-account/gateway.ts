@@ -7,8 +7,9 @@ import type { UsageTokens } from "../../bridge/records/account.ts"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
 import { readBody } from "../util/read-body.ts"
+import type { PersonalAccount } from "./account-store.ts"
 import { type ChatRequest, toChatRequest } from "./chat-request.ts"
-import { callPatiently, type Endpoint, isBusy, readLateRefusal, readRefusal, translateRefusal } from "./endpoint.ts"
+import { callPatiently, isBusy, readLateRefusal, readRefusal, translateRefusal } from "./endpoint.ts"
 import { whileConnected } from "./http.ts"
 import { createRepairMemory } from "./repair-memory.ts"
 import { createUsageMeter } from "./usage-meter.ts"
@@ -43,8 +44,9 @@ export const createChatRelay = () => {
   const attemptsAt = createRepairMemory()
 
   /** `refusal` is the whole of an answer that is no success. */
-  const complete = async (endpoint: Endpoint, request: ChatRequest, signal: AbortSignal) => {
-    const attempts = attemptsAt(`${endpoint.address} ${request.model}`, request)
+  const complete = async ({ endpoint, tokenDigest }: PersonalAccount, request: ChatRequest, signal: AbortSignal) => {
+    // Each sign-in has a token of its own, and learns anew.
+    const attempts = attemptsAt(`${tokenDigest} ${request.model}`, request)
     for (let pauses = 0; ; ) {
       const answer = await callPatiently(endpoint, "/chat/completions", { body: attempts.body(), signal })
       const refusal = await (answer.ok ? readLateRefusal : readRefusal)(endpoint, answer)
@@ -52,17 +54,17 @@ export const createChatRelay = () => {
         attempts.succeed()
         return { answer }
       }
-      if (attempts.repair(refusal)) continue
+      if (attempts.repair(answer.status, refusal)) continue
       const pause = BUSY_PAUSES_MS[pauses++]
       if (!isBusy(answer.status) || pause === undefined) return { answer, refusal }
       await sleep(pauseAfter(answer, pause), undefined, { signal })
     }
   }
 
-  return async (endpoint: Endpoint, request: IncomingMessage, response: ServerResponse, onAnswer: OnAnswer) => {
+  return async (account: PersonalAccount, request: IncomingMessage, response: ServerResponse, onAnswer: OnAnswer) => {
     const signal = whileConnected(response)
     const body = await readChatRequest(request)
-    const { answer, refusal } = await complete(endpoint, body, signal)
+    const { answer, refusal } = await complete(account, body, signal)
     const translated = refusal === undefined ? undefined : translateRefusal(answer.status, refusal)
     if (translated) throw translated
     response.writeHead(answer.status, passedHeaders(answer))
@@ -76,6 +78,8 @@ export const createChatRelay = () => {
         meter.add(chunk)
         if (!hasRoom) await once(response, "drain", { signal })
       }
+    } catch (error) {
+      if (!meter.isComplete()) throw error
     } finally {
       onAnswer(meter.finish(), body.tools?.length > 0 ? String(body.model) : undefined)
     }

@@ -1,5 +1,6 @@
 // The endpoint's models: how they are asked for, and the one answer that gives them to the host and the agent server.
 import { isPlainObject } from "@zodezidez/core/util/merge"
+import { wantsThoughts } from "@zodezidez/core/util/wants-thoughts"
 import { isPositiveSafeInteger } from "../util/integers.ts"
 import { jsonOrNothing } from "../util/json.ts"
 import { readBody } from "../util/read-body.ts"
@@ -23,6 +24,7 @@ export interface Model extends Limits {
 type Entry = Readonly<Record<string, any>>
 
 export class KeyRefusedError extends Error {}
+class NotFoundError extends Error {}
 
 /** Each server has its own name for it. llama.cpp also tells for how much a model was trained, which is often more. */
 const contextOf = ({ context_length, max_model_len, context_window, max_context_length, meta }: Entry) =>
@@ -56,23 +58,32 @@ const ask = async (endpoint: Endpoint, signal: AbortSignal) => {
   }
 }
 
-/** Fails with a reason for the user. The endpoint comes back with "/v1" added when only that was found. */
-export const discoverModels = async (given: Endpoint, fallback: Limits, signal: AbortSignal) => {
-  let endpoint = given
-  let answer = await ask(endpoint, signal)
-  if (answer.status === 404) {
-    endpoint = { ...given, address: `${given.address}/v1` }
-    answer = await ask(endpoint, signal)
-  }
-  const { status, body } = answer
+const readModels = async (endpoint: Endpoint, fallback: Limits, signal: AbortSignal) => {
+  const { status, body } = await ask(endpoint, signal)
   if (status === 401 || status === 403) {
-    throw new KeyRefusedError(given.key ? "Сервер моделей не принял ключ." : "Сервер моделей требует ключ.")
+    throw new KeyRefusedError(endpoint.key ? "Сервер моделей не принял ключ." : "Сервер моделей требует ключ.")
   }
   if (isRedirect(status)) throw new Error(REDIRECTED)
-  if (status >= 400) throw new Error(`Сервер не отдал список моделей (${status}). Проверьте адрес.`)
+  if (status >= 400) {
+    const Failure = status === 404 ? NotFoundError : Error
+    throw new Failure(`Сервер не отдал список моделей (${status}). Проверьте адрес.`)
+  }
   const models = parseModelList(jsonOrNothing(body), fallback)
   if (models.length === 0) throw new Error("Сервер не назвал ни одной модели. Проверьте адрес и что модели загружены.")
   return { endpoint, models }
+}
+/**
+ * Fails with a reason for the user. The endpoint comes back with "/v1" added when only that lists models: some servers
+ * answer any other address with a success.
+ */
+export const discoverModels = async (given: Endpoint, fallback: Limits, signal: AbortSignal) => {
+  try {
+    return await readModels(given, fallback, signal)
+  } catch (reason) {
+    return readModels({ ...given, address: `${given.address}/v1` }, fallback, signal).catch((other) => {
+      throw reason instanceof NotFoundError || other instanceof KeyRefusedError ? other : reason
+    })
+  }
 }
 
 const feedModel = ({ id, context, output, isBlind }: Model) => ({
@@ -83,6 +94,7 @@ const feedModel = ({ id, context, output, isBlind }: Model) => ({
   reasoning: false,
   temperature: false,
   tool_call: true,
+  ...(wantsThoughts(id) && { interleaved: "reasoning_content" }),
   modalities: { input: isBlind ? ["text"] : ["text", "image"], output: ["text"] },
   limit: { context, output },
 })

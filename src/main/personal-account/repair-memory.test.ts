@@ -26,6 +26,7 @@ const withPicture = ({ messages }: Body) => messages[4]!.content
 const NOTED = expect.stringMatching(/^b\n\n\[A picture was here/)
 const roles = ({ messages }: Body) => messages.map(({ role }) => role[0]).join("")
 const SKIP = "skip_thought_signature_validator"
+const thoughts = ({ messages }: Body) => messages.map(({ reasoning_content: text }) => text ?? null)
 const signatures = ({ messages }: Body) =>
   messages[2]!.tool_calls!.map((call) => Object(call).extra_content.google.thought_signature)
 
@@ -44,6 +45,16 @@ it.each([
     (body: Body) => body.messages[2]!.reasoning_content,
     undefined,
   ],
+  [
+    "The `reasoning_content` in the thinking mode must be passed back to the API.",
+    thoughts,
+    [null, null, "why", null, null, " ", " "],
+  ],
+  [
+    "thinking is enabled but reasoning_content is missing in assistant tool call message at index 2",
+    thoughts,
+    [null, null, "why", null, null, " ", " "],
+  ],
   ["Function call is missing a thought_signature in functionCall parts.", signatures, [SKIP, SKIP]],
   ["unknown variant `image_url`, expected `text`", withPicture, NOTED],
   ["No endpoints found that support image input", withPicture, NOTED],
@@ -58,13 +69,12 @@ it.each([
   ],
 ])("avoids: %s", (message, read, expected) => {
   const attempts = createRepairMemory()("m", request)
-  expect(attempts.repair(refused(message))).toBe(true)
+  expect(attempts.repair(400, refused(message))).toBe(true)
   expect(read(JSON.parse(attempts.body()))).toEqual(expected)
-  expect(attempts.repair(refused(message))).toBe(false)
+  expect(attempts.repair(400, refused(message))).toBe(false)
 })
 
 it.each([
-  "The `reasoning_content` in the thinking mode must be passed back to the API.",
   "'max_tokens' or 'max_completion_tokens' is too large: 16384. This model's maximum context length is 32768 tokens and your request has 20000 input tokens",
   "This model's maximum context length is 8192 tokens. However, you requested 24184 tokens (7800 in the messages, 16384 in the completion).",
   "You uploaded an unsupported image. Please make sure your image has of one the following formats: ['png', 'jpeg'].",
@@ -73,23 +83,94 @@ it.each([
   "The model does not support images larger than 8000 pixels.",
   "Invalid 'messages[4].content[1].image_url': unsupported image format.",
 ])("leaves alone: %s", (message) => {
-  expect(createRepairMemory()("m", request).repair(refused(message))).toBe(false)
+  expect(createRepairMemory()("m", request).repair(400, refused(message))).toBe(false)
+})
+
+const NO_PROJECTOR = "image input is not supported - hint: if this is unexpected, you may need to provide the mmproj"
+
+it.each([
+  [500, NO_PROJECTOR, true],
+  [500, "this model is missing data required for image input", true],
+  [500, "Conversation roles must alternate user/assistant/... at row 13, column 92:\n{%- if true %}", true],
+  [500, `worker 3 died while it handled: "Why '${NO_PROJECTOR}'?"`, false],
+  [502, "Model does not support images.", false],
+  [429, "Model does not support images.", false],
+  [200, "Model does not support images.", true],
+])("learns only from what is said against the request: %i %s", (status, message, learns) => {
+  const attempts = createRepairMemory()("m", request)
+  expect(attempts.repair(status, refused(message))).toBe(learns)
+  const late = `event: error\ndata: ${JSON.stringify({ error: { message, code: status === 200 ? null : status } })}\n\n`
+  expect(createRepairMemory()("m", request).repair(200, late)).toBe(learns)
 })
 
 it("remembers for each model what helped, and only that", () => {
   const attemptsAt = createRepairMemory()
   const attempts = attemptsAt("m", request)
-  attempts.repair(refused("Function tools need reasoning_effort to be 'none'."))
+  attempts.repair(400, refused("Function tools need reasoning_effort to be 'none'."))
   expect(effort(JSON.parse(attempts.body()))).toBe("none")
-  attempts.repair(refused("Unsupported parameter: 'reasoning_effort'. Set reasoning_effort to 'none'."))
+  attempts.repair(400, refused("Unsupported parameter: 'reasoning_effort'. Set reasoning_effort to 'none'."))
   attempts.succeed()
   const { reasoning_effort: _, ...others } = request
   expect(JSON.parse(attemptsAt("m", request).body())).toEqual(others)
   expect(JSON.parse(attemptsAt("other", request).body())).toEqual(request)
 })
 
+/** Sends a request to a server that refuses some, and answers what the server got in the end. */
+const send = (attemptsAt: ReturnType<typeof createRepairMemory>, refuses: (body: Body) => string | false) => {
+  const attempts = attemptsAt("m", request)
+  for (let count = 1; ; count++) {
+    const body: Body = JSON.parse(attempts.body())
+    const refusal = refuses(body)
+    if (!refusal) {
+      attempts.succeed()
+      return { body, count }
+    }
+    if (!attempts.repair(400, refused(refusal))) return { refusal, count }
+  }
+}
+
+it("forgets a repair when the server refuses the repaired request and takes the original", () => {
+  const attemptsAt = createRepairMemory()
+  const unsupported = (body: Body) => effort(body) && "Unsupported parameter: 'reasoning_effort'."
+  const needed = (body: Body) => !effort(body) && "No effort given"
+  expect(send(attemptsAt, unsupported).count).toBe(2)
+  expect(send(attemptsAt, unsupported).count).toBe(1)
+  expect(send(attemptsAt, needed)).toEqual({ body: request, count: 2 })
+  expect(send(attemptsAt, needed).count).toBe(1)
+
+  send(attemptsAt, unsupported)
+  const broken = (body: Body) => unsupported(body) || "Out of order"
+  expect(send(attemptsAt, broken)).toEqual({ refusal: "Out of order", count: 3 })
+})
+
+it("gives a router's next server the thoughts that the last one refused", () => {
+  const attemptsAt = createRepairMemory()
+  const refuses = (body: Body) =>
+    thoughts(body).some(Boolean) && "Extra inputs are not permitted, field: 'messages[2].reasoning_content'"
+  const needs = (body: Body) => !thoughts(body)[2] && "The `reasoning_content` must be passed back to the API."
+  send(attemptsAt, refuses)
+  expect(thoughts(send(attemptsAt, needs).body!)[2]).toBe("why")
+  expect(thoughts(send(attemptsAt, refuses).body!)[2]).toBe(null)
+})
+
+it("shows a blind model each new picture once, as its server may have learnt to see", () => {
+  const attemptsAt = createRepairMemory()
+  const blind = attemptsAt("m", request)
+  blind.repair(500, refused(NO_PROJECTOR))
+  blind.succeed()
+  expect(withPicture(JSON.parse(attemptsAt("m", request).body()))).toEqual(NOTED)
+  const looking = { ...request, messages: request.messages.slice(0, 5) }
+  const again = attemptsAt("m", looking)
+  expect(JSON.parse(again.body())).toEqual(looking)
+  again.succeed()
+  expect(JSON.parse(attemptsAt("m", request).body())).toEqual(request)
+})
+
 it("switches reasoning off where only its use with tools is refused", () => {
   const attempts = createRepairMemory()("m", request)
-  attempts.repair(refused("Function tools with reasoning_effort are not supported. Please use /v1/responses instead."))
+  attempts.repair(
+    400,
+    refused("Function tools with reasoning_effort are not supported. Please use /v1/responses instead."),
+  )
   expect(effort(JSON.parse(attempts.body()))).toBe("none")
 })

@@ -3,9 +3,12 @@
 import type { ChatRequest, Message } from "./chat-request.ts"
 
 export interface Repair {
-  /** Looked for at any status: llama.cpp gives 500 for a template's complaint. */
+  /** What it changes. Of two repairs of one thing, the one asked for last counts. */
+  readonly subject: string
   readonly refusal: RegExp
   readonly change: (request: ChatRequest) => ChatRequest
+  /** Whether a request is worth trying without the repair although that is remembered. */
+  readonly isDoubtful?: (request: ChatRequest) => boolean
 }
 
 const UNSUPPORTED = "(?:unsupported|not (?:support|permitted|allowed)|extra_forbidden|unknown|unrecognized|unexpected)"
@@ -70,6 +73,13 @@ const withoutPictures = (message: Message): Message =>
     ? { ...message, content: message.content.map(({ text = PICTURE_NOTE }) => text).join("\n\n") }
     : message
 
+const hasPicture = ({ content }: Message = {}) =>
+  Array.isArray(content) && content.some(({ type }) => type === "image_url")
+
+/** Some take no empty text for thoughts. */
+const withThoughts = (message: Message): Message =>
+  message.role === "assistant" ? { ...message, reasoning_content: message.reasoning_content || " " } : message
+
 /** Google's own value for calls of another model, or whose signature is lost. */
 const UNSIGNED = { google: { thought_signature: "skip_thought_signature_validator" } }
 
@@ -82,42 +92,58 @@ const withSignature = (message: Message): Message =>
 /** In the order in which they are tried and applied. */
 export const repairs: ReadonlyArray<Repair> = [
   {
+    subject: "max_tokens",
     refusal: /\buse\W+max_completion_tokens\b/i,
     change: ({ max_tokens, ...request }) =>
       max_tokens === undefined ? request : { ...request, max_completion_tokens: max_tokens },
   },
   {
+    subject: "max_tokens",
     // vLLM says "is too large" of a prompt that has outgrown the context, which only a compaction cures.
     refusal:
       /max[_ ](?:completion_)?tokens\W+(?:is too large(?!.{0,80}context length)|must be less than or equal to|.{0,50}above maximum value)|range of max_tokens|maximum allowed number of output tokens/i,
     change: ({ max_tokens: _, max_completion_tokens: __, ...request }) => request,
   },
   {
+    subject: "last turn",
     refusal: /expected last role user|assistant (?:response|message) prefill/i,
     change: (request) => ({ ...request, messages: endingWithUser(request.messages) }),
   },
   {
+    subject: "turns",
     refusal: /roles must alternate|unexpected role 'user' after role 'tool'/i,
     change: (request) => ({ ...request, messages: alternating(request.messages) }),
   },
   {
+    subject: "reasoning_effort",
     refusal: /tools with reasoning_effort\b|\breasoning_effort\W+(?:(?:set|to|must|should|be)\W+)*none\b/i,
     change: (request) => ({ ...request, reasoning_effort: "none" }),
   },
   {
+    subject: "reasoning_effort",
     refusal: callsUnsupported("reasoning_effort"),
     change: ({ reasoning_effort: _, ...request }) => request,
   },
   {
+    subject: "reasoning_content",
+    refusal: /\breasoning_content\W.{0,40}\b(?:must be passed|missing|required)|missing\W+reasoning_content/i,
+    change: (request) => mapMessages(request, withThoughts),
+  },
+  {
+    subject: "reasoning_content",
     refusal: callsUnsupported("reasoning_content"),
     change: (request) => mapMessages(request, ({ reasoning_content: _, ...message }) => message),
   },
   {
+    subject: "signatures",
     refusal: /thought_signature/i,
     change: (request) => mapMessages(request, withSignature),
   },
   {
+    subject: "pictures",
     refusal: NO_PICTURES,
     change: (request) => mapMessages(request, withoutPictures),
+    // A local server may have learnt to see. This costs one refusal for each new picture.
+    isDoubtful: ({ messages }) => hasPicture(messages?.at(-1)),
   },
 ]

@@ -52,6 +52,8 @@ describe("the form", () => {
       "/moved/models": (_, response) => void response.writeHead(307, { Location: `${endpoint.url}/models` }).end(),
       "/empty/models": () => ({ data: [] }),
       "/gone/models": (_, response) => void response.destroy(),
+      "/closed/models": () => ({ error: "Unexpected endpoint" }),
+      "/closed/v1/models": () => 401,
     })
     const url = await beginSignIn()
     for (const [change, reason] of [
@@ -62,6 +64,7 @@ describe("the form", () => {
       [{ address: `${other.url}/moved` }, "перенаправляет"],
       [{ address: `${other.url}/empty` }, "ни одной модели"],
       [{ address: `${other.url}/gone` }, "не отвечает"],
+      [{ address: `${other.url}/closed` }, "не принял ключ"],
       [{ address: other.url }, "(404)"],
     ] as const) {
       const page = await (await submitSignInForm(url, { ...fields, ...change })).text()
@@ -210,8 +213,26 @@ describe("the gateway", () => {
     await expect(chat().then((answer) => answer.text())).rejects.toThrow()
   })
 
+  it("takes an address without /v1 that answers anything, and streams whose events have ids and end in a reset", async () => {
+    const event = (data: string) => `data: ${data}\nid: 1\n\n`
+    const held = gate()
+    const server = await playService({
+      "/models": () => ({ error: "Unexpected endpoint or method." }),
+      "/v1/models": () => ({ data: [{ id: "test-model" }] }),
+      "/v1/chat/completions": async (_, response) => {
+        response.writeHead(200, { "content-type": "text/event-stream" }).write(event('{"choices":[]}'))
+        await held.until
+        response.write(event("[DONE]"), () => response.destroy())
+      },
+    })
+    const { chat } = await signedIn({ address: server.url })
+    const answer = await chat({ stream: true })
+    held.open()
+    expect(await answer.text()).toBe(event('{"choices":[]}') + event("[DONE]"))
+  })
+
   it("renames max_tokens once when the endpoint asks for that", async () => {
-    const { endpoint, chat } = await signedIn()
+    const { account, endpoint, fields, beginSignIn, chat } = await signedIn()
     const refusal = { status: 400, body: { error: { message: "Use 'max_completion_tokens' instead." } } }
     endpoint.refuse(refusal)
     endpoint.refuse(refusal)
@@ -226,6 +247,13 @@ describe("the gateway", () => {
       [undefined, 7],
     ]
     expect(limits).toEqual([...attempts, ...attempts])
+
+    // What was learnt ends with the sign-in.
+    endpoint.reply([])
+    await submitSignInForm(await beginSignIn(), fields)
+    const headers = { Authorization: `Bearer ${await account.getVeltoToken()}` }
+    await (await chat({ max_tokens: 7 }, { headers })).text()
+    expect(endpoint.requests.at(-1)!.body.max_tokens).toBe(7)
   })
 
   it("translates the statuses that would mislead, and never repeats the key", async () => {

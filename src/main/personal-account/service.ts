@@ -80,8 +80,7 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
       sendJson(response, modelsAnswer(curate(await store.models(), await lastModel.read())))
     },
     "POST /v1/chat/completions": async (request, response) => {
-      const { endpoint } = await accountOf(request)
-      await relayChat(endpoint, request, response, (tokens, worker) => {
+      await relayChat(await accountOf(request), request, response, (tokens, worker) => {
         usage.record(tokens).catch(reportFailure)
         if (worker) lastModel.keep(worker).catch(reportFailure)
       })

@@ -1,4 +1,4 @@
-// Picks the token counts out of a model's answer while it streams by.
+// Picks the token counts out of a model's answer while it streams by, and notices the end.
 import { isPlainObject } from "@zodezidez/core/util/merge"
 import type { UsageTokens } from "../../bridge/records/account.ts"
 import { jsonOrNothing } from "../util/json.ts"
@@ -8,6 +8,8 @@ const MAX_PENDING_LENGTH = 8 * 1024 * 1024
 
 /** Most chunks have no counts or `"usage":null`, and are never parsed. */
 const HAS_USAGE = /"usage"\s*:\s*\{/
+
+const DONE = /^data: ?\[DONE\]/
 
 const count = (record: unknown, key: string) => {
   const value = isPlainObject(record) ? record[key] : undefined
@@ -35,8 +37,10 @@ export const createUsageMeter = (isStream: boolean) => {
   const decoder = new TextDecoder()
   let pending = ""
   let usage: unknown
+  let isComplete = false
 
   const inspect = (text: string) => {
+    isComplete ||= DONE.test(text)
     if (!HAS_USAGE.test(text)) return
     const json = jsonOrNothing(text.replace(/^data:/, ""))
     // Some servers send running totals: the last one holds.
@@ -54,6 +58,8 @@ export const createUsageMeter = (isStream: boolean) => {
       }
       if (pending.length > MAX_PENDING_LENGTH) pending = ""
     },
+    /** Whether the last event has come, whatever becomes of the connection then. */
+    isComplete: () => isComplete,
     /** All zero when the endpoint reported none. */
     finish: () => {
       inspect(pending)

@@ -1,3 +1,4 @@
+import type { ServerResponse } from "node:http"
 import { afterAll, expect, test } from "vitest"
 import { Message } from "../schema/messages.ts"
 import { LLMResponse } from "../schema/response.ts"
@@ -145,6 +146,29 @@ test("an error in place of the stream is told in the provider's words", async ()
   provider.answer(JSON.stringify({ error: { message: "No such model" } }, null, 2))
   const { events, error } = await collect(requestOn(route, provider.url))
   expect([events, error]).toEqual([[{ type: "provider-error", message: "No such model" }], undefined])
+})
+
+const half = sse(chatChunk({ content: "a" }))
+test.each<[string, string | ((response: ServerResponse) => unknown), string | undefined]>([
+  [
+    "in one piece",
+    JSON.stringify({ choices: [{ index: 0, message: { content: "a" }, finish_reason: "length" }] }),
+    "length",
+  ],
+  ["without a reason for its end", `${half}data: [DONE]\n\n`, "stop"],
+  [
+    "with a connection that is reset behind it",
+    (response) =>
+      response.write(`${sse(chatChunk({ content: "a" }, "stop"))}data: [DONE]\n\n`, () => response.destroy()),
+    "stop",
+  ],
+  ["that only stops", half, undefined],
+])("an answer %s", async (_, answer, reason) => {
+  provider.answer(answer)
+  const { events, error } = await collect(requestOn(route, provider.url))
+  expect(error).toBeUndefined()
+  expect(events.find(({ type }) => type === "text-delta")).toMatchObject({ text: "a" })
+  expect(events.find(({ type }) => type === "finish")).toEqual(reason && { type: "finish", reason })
 })
 
 test.each([

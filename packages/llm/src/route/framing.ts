@@ -2,7 +2,7 @@
 import type { Stream } from "effect"
 import { createParser } from "eventsource-parser"
 import type { LLMError } from "../schema/errors.ts"
-import { errorAnswerReader } from "../utils/error-answer.ts"
+import { answerReader } from "../utils/answer-reader.ts"
 import { transduce } from "./transduce.ts"
 
 export interface Framing<Frame = unknown> {
@@ -11,15 +11,15 @@ export interface Framing<Frame = unknown> {
 }
 
 /**
- * Server-sent events, of which only the data counts: names, ids and the `retry` field are ignored. An error that came in
- * their place is read as one event.
+ * Server-sent events, of which only the data counts: names, ids and the `retry` field are ignored. What came in their
+ * place is read as one event.
  */
 export const sse: Framing<string> = {
   id: "sse",
   frame: (bytes) =>
     transduce(bytes, () => {
       const decoder = new TextDecoder()
-      const errorAnswer = errorAnswerReader()
+      const answer = answerReader()
       let frames: Array<string> = []
       const parser = createParser({
         onEvent: ({ data }) => {
@@ -29,13 +29,12 @@ export const sse: Framing<string> = {
       return {
         read: (chunk, output: Array<string>) => {
           frames = output
-          errorAnswer.add(chunk)
           parser.feed(decoder.decode(chunk, { stream: true }))
-          return false
+          return answer.add(chunk)
         },
         end: () => {
-          const answer = errorAnswer.end()
-          return answer ? [JSON.stringify({ type: "error", ...answer })] : []
+          const event = answer.end()
+          return event ? [JSON.stringify(event.error ? { type: "error", ...event } : event)] : []
         },
       }
     }),

@@ -2,6 +2,7 @@
 // default, so that a name and an address are enough for a provider of the user's own.
 import type * as ModelFeed from "@zodezidez/core/model-feed/record"
 import { mergeDeep } from "@zodezidez/core/util/merge"
+import { wantsThoughts } from "@zodezidez/core/util/wants-thoughts"
 import type * as Configuration from "@zodezidez/core/v1/config/provider"
 import * as ModelV2 from "@zodezidez/schema/model"
 import * as ProviderV2 from "@zodezidez/schema/provider"
@@ -98,7 +99,6 @@ const modalities = (
   return { text: flag("text"), audio: flag("audio"), image: flag("image"), video: flag("video"), pdf: flag("pdf") }
 }
 
-/** DeepSeek's models want their reasoning back, also where nothing else is known of them. */
 const interleaved = (
   { interleaved }: Configuration.Model,
   existing: Model | undefined,
@@ -106,7 +106,7 @@ const interleaved = (
 ): ProviderInterleaved => {
   if (interleaved !== undefined) return typeof interleaved === "string" ? { field: interleaved } : interleaved
   if (existing) return existing.capabilities.interleaved
-  return npm === "@ai-sdk/openai-compatible" && id.includes("deepseek") && { field: "reasoning_content" }
+  return npm === "@ai-sdk/openai-compatible" && wantsThoughts(id) && { field: "reasoning_content" }
 }
 
 export const withConfiguredVariants = (known: Variants, { variants }: Configuration.Model): Variants =>

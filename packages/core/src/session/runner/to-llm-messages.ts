@@ -4,6 +4,7 @@ import { type ContentPart, Message, ToolResultPart } from "@zodezidez/llm/schema
 import { ToolOutput } from "@zodezidez/llm/schema/tool-result"
 import type * as SessionMessage from "@zodezidez/schema/session-message"
 import { Option } from "effect"
+import { wantsThoughts } from "../../util/wants-thoughts.ts"
 import * as Attachment from "../attachment.ts"
 
 interface Model {
@@ -71,7 +72,8 @@ const assistant = (message: SessionMessage.Assistant, model: Model): Array<Messa
     .flatMap((item) => (item.type === "tool" && !item.provider?.executed ? toolResult(item, reuse) : []))
     .map((result) => Message.tool(result))
   if (content.length === 0) return results
-  return [Message.make({ id: message.id, role: "assistant", content, metadata: message.metadata }), ...results]
+  const native = wantsThoughts(model.id) ? { openaiCompatible: { reasoning_content: "" } } : undefined
+  return [Message.make({ id: message.id, role: "assistant", content, metadata: message.metadata, native }), ...results]
 }
 
 export const toLLMMessage = (message: SessionMessage.Message, model: Model): Array<Message> => {

@@ -1,8 +1,8 @@
 // The request function that every SDK object sends through: it tells who is asking, keeps the provider's time limits and
-// notices an error that came as a success.
+// mends answers that the SDK packages would misread.
 import { type Limits, withLimits } from "@zodezidez/core/provider/sdk/limits"
 import { applyVeltoClientHeaders } from "./client-identity.ts"
-import { failingOnError } from "./error-answer.ts"
+import { mendedAnswer } from "./mended-answer.ts"
 
 export { HeaderTimeoutError } from "@zodezidez/core/provider/sdk/limits"
 
@@ -14,6 +14,8 @@ export const makeRequest = (limits: Limits, send?: Fetch): Fetch => {
     const headers = new Headers(init?.headers ?? (target instanceof Request ? target.headers : undefined))
     applyVeltoClientHeaders(headers)
     const response = await limited(target, { ...init, headers })
-    return failingOnError(response, target instanceof Request ? target.url : String(target))
+    const url = target instanceof Request ? target.url : String(target)
+    const isStream = typeof init?.body === "string" && init.body.includes('"stream":true')
+    return mendedAnswer(response, { url, isStream })
   }
 }

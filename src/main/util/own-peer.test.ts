@@ -1,6 +1,6 @@
 import { endianness } from "node:os"
 import { expect, it } from "vitest"
-import { peerUid } from "./peer.ts"
+import { peerUid } from "./own-peer.ts"
 
 const ends = { localAddress: "127.0.0.1", localPort: 0x1000, remoteAddress: "127.0.0.1", remotePort: 0x2000 }
 const row = (host: string, from: number, to: number, state: string, uid: number) =>

@@ -1,9 +1,12 @@
-// Tells whether a connection to the sign-in form comes from this user. Others on the machine can read the form's
-// address on the browser's command line, and whoever posts it chooses the model that will run commands here.
+// Tells whether a connection to a page of the sign-in comes from this user. Others on the machine can read its address
+// on the browser's command line. Whoever posts the form chooses the model that will run commands here, and whoever calls
+// the app back ends the sign-in.
 import { readFile } from "node:fs/promises"
 import type { Socket } from "node:net"
 import { endianness } from "node:os"
 import { unlessMissing } from "@zodezidez/core/util/missing"
+
+export const FOREIGN_PEER = "Войти может только тот пользователь, который запустил Zodez Idez."
 
 const ESTABLISHED = "01"
 

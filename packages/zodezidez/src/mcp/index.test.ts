@@ -8,10 +8,11 @@ import { isRunning } from "@zodezidez/core/testing/is-running"
 import { Effect, Fiber, Logger } from "effect"
 import { expect, vi } from "vitest"
 import { project, published, server, stdioServer } from "../testing/mcp/project.ts"
-import { legacyServer, remoteServer, silentServer } from "../testing/mcp/remote-server.ts"
+import { legacyServer, remoteServer, sessionServer, silentServer } from "../testing/mcp/remote-server.ts"
 import * as MCP from "./index.ts"
 
-const { add, connect, disconnect, getPrompt, instructions, prompts, readResource, resources, status, tools } = MCP.use
+const { add, clients, connect, disconnect, getPrompt, instructions, prompts, readResource, resources, status, tools } =
+  MCP.use
 
 /** The answer of a tool of the test's server. */
 const call = Effect.fnUntraced(function* (key: string) {
@@ -138,6 +139,44 @@ it.live("reaches remote servers over both transports, and says why it can't", ()
     expect(Object.keys(yield* run(tools()))).toEqual(["modern_greet", "legacy_greet"])
     const keys = [...modern.requests, ...legacy.requests].map(({ headers }) => headers["x-key"])
     expect(new Set(keys)).toEqual(new Set(["k"]))
+  }).pipe(Effect.scoped, Effect.provide(server())),
+)
+
+it.live("goes on with remote servers that were restarted, and says so when one is gone", () =>
+  Effect.gen(function* () {
+    const [modern, legacy] = [yield* sessionServer, yield* legacyServer]
+    const remote = ({ url }: { readonly url: URL }) => ({ type: "remote" as const, url: url.href })
+    const { run } = project({ modern: remote(modern), legacy: remote(legacy) })
+    const connected = { modern: { status: "connected" }, legacy: { status: "connected" } }
+    // A step that is under way holds the tools as they were.
+    const held = yield* run(tools())
+    const greet = (key: string) => {
+      const { def, client } = held[key]!
+      return Effect.promise(() => client.callTool({ name: def.name }))
+    }
+    const greetAll = Effect.all([greet("modern_greet"), greet("modern_greet"), greet("legacy_greet")], {
+      concurrency: "unbounded",
+    })
+    const hello = { content: [{ type: "text", text: "hello" }] }
+
+    for (const first of [greetAll, run(status())]) {
+      modern.restart()
+      const { legacy: client } = yield* run(clients())
+      legacy.cutOff()
+      // A call that is under way when the stream breaks may have been heard, and is not repeated.
+      yield* waitFor(() => expect(client!.transport).toBeUndefined())
+      yield* first
+      expect(yield* greetAll).toEqual([hello, hello, hello])
+      expect(yield* run(status())).toEqual(connected)
+    }
+
+    modern.close()
+    expect(yield* run(status())).toEqual({
+      ...connected,
+      modern: { status: "failed", error: expect.stringContaining("ECONNREFUSED") },
+    })
+    yield* modern.reopen
+    expect(yield* run(status())).toEqual(connected)
   }).pipe(Effect.scoped, Effect.provide(server())),
 )
 

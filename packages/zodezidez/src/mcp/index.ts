@@ -189,7 +189,9 @@ export const make = Effect.gen(function* () {
   })
 
   return Service.of({
-    status: Effect.fn("MCP.status")(() => InstanceState.useEffect(state, statuses)),
+    status: Effect.fn("MCP.status")(() =>
+      InstanceState.useEffect(state, (servers) => Effect.andThen(Servers.checkRemote(servers), statuses(servers))),
+    ),
     clients: Effect.fn("MCP.clients")(() =>
       InstanceState.use(state, (servers) =>
         Object.fromEntries(connections(servers).map(({ name, client }) => [name, client])),

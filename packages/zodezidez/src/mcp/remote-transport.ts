@@ -1,5 +1,5 @@
 // The ways to reach a remote MCP server.
-import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js"
+import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js"
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js"
 import { fetch as patientFetch } from "@zodezidez/core/util/fetch"
@@ -56,6 +56,11 @@ const optionsFor = (server: URL, headers: ServerHeaders, provider: McpOAuthProvi
 export const streamableHttp = (server: URL, headers: ServerHeaders = {}, provider?: McpOAuthProvider) =>
   new StreamableHTTPClientTransport(server, optionsFor(server, headers, provider))
 
-/** The older way, for servers that know no other. */
-export const serverSentEvents = (server: URL, headers: ServerHeaders = {}, provider?: McpOAuthProvider) =>
-  new SSEClientTransport(server, optionsFor(server, headers, provider))
+/** The older way, for servers that know no other. A session ends with its stream, which the library would only reopen. */
+export const serverSentEvents = (server: URL, headers: ServerHeaders = {}, provider?: McpOAuthProvider) => {
+  const transport = new SSEClientTransport(server, optionsFor(server, headers, provider))
+  transport.onerror = (error) => {
+    if (error instanceof SseError) void transport.close()
+  }
+  return transport
+}

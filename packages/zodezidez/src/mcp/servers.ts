@@ -1,4 +1,5 @@
 // The MCP servers of one project directory: what became of each, and the connections that are in use.
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { Tool } from "@modelcontextprotocol/sdk/types.js"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
@@ -18,12 +19,17 @@ import {
   loadClient,
 } from "./connect.ts"
 import type { McpOAuthPendingProvider } from "./oauth-provider.ts"
+import type { Renew } from "./renewal.ts"
 import { connected, disabled, failed, type Status } from "./status.ts"
+
+const loadRenewal = Effect.promise(() => import("./renewal.ts"))
 
 export interface Connection extends Link {
   readonly tools: ReadonlyArray<Tool>
   /** What the server tells models about itself; never empty. */
   readonly instructions: string | undefined
+  /** For remote servers. */
+  readonly renew?: Renew
 }
 
 export interface SignIn {
@@ -123,7 +129,7 @@ const watcher = Effect.gen(function* () {
   const bridge = yield* EffectBridge.make<EventV2Bridge.Service>()
   const { onLogMessage, onToolsChanged } = yield* loadClient
 
-  return (server: Server, name: string, { client, errorOutput }: Connection, timeout: number | undefined) => {
+  return (server: Server, name: string, { client, errorOutput, renew }: Connection, timeout: number | undefined) => {
     const isCurrent = () => server.connection?.client === client
 
     const closed = Effect.gen(function* () {
@@ -132,7 +138,8 @@ const watcher = Effect.gen(function* () {
       yield* publishToolsChanged(name)
     })
     client.onclose = () => {
-      if (!isCurrent()) return
+      // A remote server is connected anew when it is next needed.
+      if (renew || !isCurrent()) return
       server.connection = undefined
       server.status = failed("Connection closed")
       bridge.fork(closed)
@@ -156,24 +163,78 @@ const watcher = Effect.gen(function* () {
   }
 })
 
+/** Requests that are still under way on a lost session get this long to be refused, and then sent again. */
+const LINGER_MS = 5000
+
+const closeLater = ({ close }: Link) => Effect.sync(() => void setTimeout(close, LINGER_MS).unref())
+
+/** Connects a remote server anew in place of this client, which stays until that succeeds: the next use tries again. */
+const renewal = Effect.fnUntraced(function* (
+  servers: Servers,
+  name: string,
+  entry: McpConfig.Info,
+  client: Client,
+): Effect.fn.Return<Renew, never, Services> {
+  const bridge = yield* EffectBridge.make<Services>()
+  const server = find(servers, name)
+  const isCurrent = () => server.connection?.client === client
+  const connect = Effect.gen(function* () {
+    const { status, connection } = yield* create(servers, name, entry)
+    if (!isCurrent()) return void connection?.close()
+    if (!connection) {
+      server.status = status
+      return
+    }
+    yield* storeClient(servers, name, connection, entry, closeLater)
+    yield* publishToolsChanged(name)
+  })
+  let underWay: Promise<void> | undefined
+  return async () => {
+    if (isCurrent()) {
+      underWay ??= bridge.promise(connect).finally(() => {
+        underWay = undefined
+      })
+      await underWay
+    }
+    return server.connection?.client
+  }
+})
+
 /** Makes a connection the server's current one and closes the one before it. */
 export const storeClient = Effect.fnUntraced(function* (
   servers: Servers,
   name: string,
-  connection: Connection,
-  timeout: number | undefined,
-) {
+  link: Connection,
+  entry: McpConfig.Info,
+  retire = ({ close }: Link): Effect.Effect<void> => Effect.promise(close),
+): Effect.fn.Return<Status, never, Services> {
   const watch = yield* watcher
   const server = find(servers, name)
   const previous = server.connection
+  const renew = entry.type === "remote" ? yield* renewal(servers, name, entry, link.client) : undefined
+  if (renew) (yield* loadRenewal).handOver(link.client, renew)
+  const connection = { ...link, ...(renew && { renew }) }
   // The directory may be gone by now, and the server too.
   const isOpen = !servers.isDisposed && connection.client.transport !== undefined
   server.connection = isOpen ? connection : undefined
   server.status = isOpen ? connected : failed("Connection closed")
-  if (isOpen) watch(server, name, connection, timeout)
+  if (isOpen) watch(server, name, connection, entry.timeout)
   else yield* Effect.promise(connection.close)
-  if (previous) yield* Effect.promise(previous.close)
+  if (previous) yield* retire(previous)
   return server.status
+})
+
+/** Only an answer tells that a remote server is still there. */
+export const checkRemote = Effect.fnUntraced(function* (servers: Servers) {
+  const remote = [...servers.byName.values()].flatMap((server) =>
+    server.connection?.renew ? [{ server, client: server.connection.client, renew: server.connection.renew }] : [],
+  )
+  if (remote.length === 0) return
+  const { isThereNow } = yield* loadRenewal
+  const check = async ({ server, client, renew }: (typeof remote)[number]) => {
+    if ((await isThereNow(client, renew)) && server.connection) server.status = connected
+  }
+  yield* Effect.promise(() => Promise.all(remote.map(check)))
 })
 
 /** The server's status is the caller's to set. */
@@ -187,7 +248,7 @@ export const closeClient = (server: Server) =>
 /** Connects a server, in place of the connection that it has. */
 export const createAndStore = Effect.fnUntraced(function* (servers: Servers, name: string, entry: McpConfig.Info) {
   const { status, connection } = yield* create(servers, name, entry)
-  if (connection) return yield* storeClient(servers, name, connection, entry.timeout)
+  if (connection) return yield* storeClient(servers, name, connection, entry)
   const server = find(servers, name)
   server.status = status
   yield* closeClient(server)

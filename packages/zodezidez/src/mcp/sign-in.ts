@@ -112,7 +112,9 @@ export const authenticate = Effect.fnUntraced(function* <E>(
   if (begun.link) {
     const { timeout } = configured
     const connection = yield* Servers.describe(begun.link, timeout)
-    return connection ? yield* Servers.storeClient(servers, name, connection, timeout) : failed("Failed to get tools")
+    return connection
+      ? yield* Servers.storeClient(servers, name, connection, configured)
+      : failed("Failed to get tools")
   }
   const { oauthState, page, returnsTo } = begun
   yield* Effect.orDie(McpOAuthCallback.ensureRunning(returnsTo))

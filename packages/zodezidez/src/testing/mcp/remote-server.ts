@@ -1,6 +1,7 @@
 // A remote MCP server for tests, on the loopback address. It may want a sign-in at an authorization server, which is
 // another server, as it mostly is.
 import { randomUUID } from "node:crypto"
+import { once } from "node:events"
 import { createServer, type IncomingMessage } from "node:http"
 import type { AddressInfo } from "node:net"
 import { InvalidGrantError, InvalidTokenError } from "@modelcontextprotocol/sdk/server/auth/errors.js"
@@ -17,6 +18,7 @@ import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js"
 import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js"
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js"
 import type { OAuthClientInformationFull } from "@modelcontextprotocol/sdk/shared/auth.js"
+import { isInitializeRequest } from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 
 type Handler = (request: IncomingMessage, response: any) => void
@@ -26,9 +28,18 @@ interface Received {
   readonly headers: IncomingMessage["headers"]
 }
 
+interface Listening {
+  readonly url: URL
+  readonly requests: Array<Received>
+  readonly cutOff: () => void
+  readonly close: () => void
+  /** After it was closed. */
+  readonly reopen: Effect.Effect<unknown>
+}
+
 const listen = (build: (url: URL) => Handler) =>
   Effect.acquireRelease(
-    Effect.callback<{ readonly url: URL; readonly requests: Array<Received>; readonly close: () => void }>((resume) => {
+    Effect.callback<Listening>((resume) => {
       const requests: Array<Received> = []
       const server = createServer()
       server.listen(0, "127.0.0.1", () => {
@@ -38,11 +49,13 @@ const listen = (build: (url: URL) => Handler) =>
           requests.push({ path: request.url!, headers: request.headers })
           handler(request, response)
         })
+        const cutOff = () => server.closeAllConnections()
         const close = () => {
           server.close()
-          server.closeAllConnections()
+          cutOff()
         }
-        resume(Effect.succeed({ url, requests, close }))
+        const reopen = Effect.promise(() => once(server.listen(Number(url.port), "127.0.0.1"), "listening"))
+        resume(Effect.succeed({ url, requests, cutOff, close, reopen }))
       })
     }),
     ({ close }) => Effect.sync(close),
@@ -123,6 +136,35 @@ export const remoteServer = listen(() => {
   const app = createMcpExpressApp()
   app.all("/", serveMcp)
   return app
+})
+
+/** Serves the sessions that it has begun, until a restart forgets them. */
+export const sessionServer = Effect.gen(function* () {
+  const sessions = new Map<unknown, StreamableHTTPServerTransport>()
+  const server = yield* listen(() => {
+    const app = createMcpExpressApp()
+    app.all("/", async (request: any, response: any) => {
+      const session = sessions.get(request.headers["mcp-session-id"])
+      if (session) return session.handleRequest(request, response, request.body)
+      if (!isInitializeRequest(request.body)) {
+        const error = { code: -32001, message: "Session not found" }
+        return response.status(404).json({ jsonrpc: "2.0", error, id: null })
+      }
+      const transport = new StreamableHTTPServerTransport({
+        sessionIdGenerator: randomUUID,
+        onsessioninitialized: (id) => void sessions.set(id, transport),
+      })
+      const mcp = makeServer()
+      await mcp.connect(transport as Parameters<typeof mcp.connect>[0])
+      await transport.handleRequest(request, response, request.body)
+    })
+    return app
+  })
+  const restart = () => {
+    sessions.clear()
+    server.cutOff()
+  }
+  return { ...server, restart }
 })
 
 /** Speaks the older transport only. */

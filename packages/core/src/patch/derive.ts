@@ -1,6 +1,7 @@
 // Finds the places in a file that the chunks of a patch speak of, and puts the new lines there. Models get blanks, quotes
 // and dashes wrong, so a chunk that doesn't match exactly may match more loosely.
 import * as Bom from "../util/bom.ts"
+import { type Laid, layOver, plainPunctuation, withEnds } from "./lay-over.ts"
 
 export interface Chunk {
   readonly oldLines: ReadonlyArray<string>
@@ -23,25 +24,15 @@ export type AppendAt = (lines: ReadonlyArray<string>) => number
 interface Replacement {
   readonly start: number
   readonly count: number
-  readonly lines: ReadonlyArray<string>
+  readonly lines: ReadonlyArray<Laid>
 }
-
-const punctuation: Readonly<Record<string, string>> = {
-  ...Object.fromEntries([..."\u2018\u2019\u201A\u201B"].map((quote) => [quote, "'"])),
-  ...Object.fromEntries([..."\u201C\u201D\u201E\u201F"].map((quote) => [quote, '"'])),
-  ...Object.fromEntries([..."\u2010\u2011\u2012\u2013\u2014\u2015"].map((dash) => [dash, "-"])),
-  "\u2026": "...",
-  "\u00A0": " ",
-}
-const normalizeUnicode = (text: string) =>
-  text.replace(/[\u2018-\u201F\u2010-\u2015\u2026\u00A0]/g, (character) => punctuation[character]!)
 
 /** How lines are compared, from strict to loose. */
 const readings: ReadonlyArray<(line: string) => string> = [
   (line) => line,
   (line) => line.trimEnd(),
   (line) => line.trim(),
-  (line) => normalizeUnicode(line.trim()),
+  (line) => plainPunctuation(line.trim()),
 ]
 
 const seekSequence = (lines: ReadonlyArray<string>, pattern: ReadonlyArray<string>, start: number, eof = false) => {
@@ -57,16 +48,23 @@ const seekSequence = (lines: ReadonlyArray<string>, pattern: ReadonlyArray<strin
 }
 
 const withoutReturn = (line: string) => (line.endsWith("\r") ? line.slice(0, -1) : line)
+/** The lines of a text and their ends. A last one without an end ends like the one before it. */
+const linesOf = (text: string) => {
+  const lines = text.split("\n")
+  if (lines.at(-1) === "") lines.pop()
+  const ends = lines.map((line) => (line.endsWith("\r") ? "\r\n" : "\n"))
+  if (!text.endsWith("\n") && ends.length > 1) ends[ends.length - 1] = ends.at(-2)!
+  return { lines: lines.map(withoutReturn), ends }
+}
+
 const withoutLast = (lines: ReadonlyArray<string>) => lines.slice(0, -1)
 
-/** An indented line that stays, written without its sign, has lost its own first blank to it. */
-const withOwnBlank = (
-  added: ReadonlyArray<string>,
-  wanted: ReadonlyArray<string>,
-  found: ReadonlyArray<string>,
-): ReadonlyArray<string> => {
+/** What the chunk makes of the lines that it was found at. */
+const change = (found: ReadonlyArray<string>, wanted: ReadonlyArray<string>, added: ReadonlyArray<string>) => {
+  // An indented line that stays, written without its sign, has lost its own first blank to it.
   const unsigned = new Set(wanted.filter((line, index) => line && found[index] === ` ${line}`))
-  return added.map((line) => (unsigned.has(withoutReturn(line)) ? ` ${line}` : line))
+  const signed = (lines: ReadonlyArray<string>) => lines.map((line) => (unsigned.has(line) ? ` ${line}` : line))
+  return layOver(found, signed(wanted), signed(added))
 }
 
 const computeReplacements = (
@@ -94,7 +92,7 @@ const computeReplacements = (
     }
     if (oldLines.length === 0) {
       const start = changeContext === undefined || endOfFile ? appendAt(lines) : cursor
-      replacements.push({ start, count: 0, lines: newLines })
+      replacements.push({ start, count: 0, lines: newLines.map((text) => ({ text: withoutReturn(text) })) })
       continue
     }
     const seek = (wanted: ReadonlyArray<string>) => {
@@ -104,7 +102,7 @@ const computeReplacements = (
       const isRepeated = seekSequence(lines.slice(contextAt, contextAt + wanted.length), wanted, 0) === 0
       return isRepeated ? contextAt : start
     }
-    let [wanted, added] = [oldLines.map(withoutReturn), newLines]
+    let [wanted, added] = [oldLines, newLines].map((each) => each.map(withoutReturn)) as [string[], string[]]
     let start = seek(wanted)
     if (start < 0 && wanted.at(-1) === "") {
       wanted = withoutLast(wanted)
@@ -112,15 +110,16 @@ const computeReplacements = (
       start = seek(wanted)
     }
     if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${oldLines.join("\n")}`)
-    replacements.push({ start, count: wanted.length, lines: withOwnBlank(added, wanted, lines.slice(start)) })
-    cursor = start + wanted.length
+    const end = start + wanted.length
+    replacements.push({ start, count: wanted.length, lines: change(lines.slice(start, end), wanted, added) })
+    cursor = end
   }
   return replacements.toSorted((a, b) => a.start - b.start)
 }
 
 /**
- * The text of a file after a patch. Throws when a chunk doesn't match; the path is only for the message. New lines end
- * as those of the file do, whatever the patch has.
+ * The text of a file after a patch. Throws when a chunk doesn't match; the path is only for the message. Lines that the
+ * patch leaves alone stay as they are in the file, and new ones are indented and end as those around them.
  */
 export const derive = (
   path: string,
@@ -129,27 +128,22 @@ export const derive = (
   appendAt: AppendAt = (lines) => lines.length,
 ): Derived => {
   const before = Bom.split(source)
-  const lineEnd = before.text.includes("\r\n") ? "\r\n" : "\n"
-  const lines = before.text.split("\n")
-  const isTerminated = lines.at(-1) === ""
-  if (isTerminated) lines.pop()
-  const kept = lines.map((line, index) => line + (index < lines.length - 1 || isTerminated ? "\n" : lineEnd))
-
-  const replacements = computeReplacements(path, lines.map(withoutReturn), chunks, appendAt)
+  const { lines, ends } = linesOf(before.text)
+  const replacements = computeReplacements(path, lines, chunks, appendAt)
   const result: Array<string> = []
   let position = 0
   let lastAdded = 0
   for (const { start, count, lines: added } of replacements) {
-    for (; position < start; position++) result.push(kept[position]!)
-    for (const line of added) result.push(withoutReturn(line) + lineEnd)
+    for (; position < start; position++) result.push(lines[position]! + ends[position]!)
+    result.push(...withEnds(added, ends.slice(start, start + count), ends[start - 1] ?? ends[start]))
     lastAdded = added.length
     position = Math.max(position, start + count)
   }
   // An empty line with which a patch ends the file stands for the final line feed. One of the file's own stays.
-  const endedBlank = lines.length > 0 && withoutReturn(lines.at(-1)!) === ""
-  const isAddedLast = position >= kept.length && lastAdded > 0
-  for (; position < kept.length; position++) result.push(kept[position]!)
-  if (!endedBlank && isAddedLast && withoutReturn(result.at(-1)?.slice(0, -1) ?? "x") === "") result.pop()
+  const endedBlank = lines.at(-1) === ""
+  const isAddedLast = position >= lines.length && lastAdded > 0
+  for (; position < lines.length; position++) result.push(lines[position]! + ends[position]!)
+  if (!endedBlank && isAddedLast && /^\r?\n$/.test(result.at(-1) ?? "")) result.pop()
 
   const after = Bom.split(result.join(""))
   return { content: after.text, bom: before.bom || after.bom }

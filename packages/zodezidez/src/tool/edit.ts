@@ -34,16 +34,10 @@ const Parameters = Schema.Struct({
 })
 type Parameters = typeof Parameters.Type
 
-/** A text with the line breaks of a file. */
-const likeIn = (file: string, text: string) => {
-  const plain = text.replaceAll("\r\n", "\n")
-  return file.includes("\r\n") ? plain.replaceAll("\n", "\r\n") : plain
-}
-
 /** The file before and after the replacement. Throws when there is nothing to replace. */
 export const edited = (source: Bom.Marked, { oldString, newString, replaceAll }: Omit<Parameters, "filePath">) => {
   const { text } = source
-  const result = Bom.split(replace(text, likeIn(text, oldString), likeIn(text, newString), replaceAll))
+  const result = Bom.split(replace(text, oldString, newString, replaceAll))
   return { bom: source.bom || result.bom, text: result.text }
 }
 

@@ -1,7 +1,10 @@
 // Replaces a piece of a text that the model gives more or less as it reads. The strictest reading that names one place
-// wins; where the text could stand for several places, or for much more than was given, nothing is replaced.
-
+// wins; where the text could stand for several places, or for much more than was given, nothing is replaced. Of a piece
+// that reads differently in the file, only what the model changes is written.
+import { layOver } from "@zodezidez/core/patch/lay-over"
+import { type Source, withPlainBreaks } from "@zodezidez/core/patch/line-breaks"
 import { countLines } from "../../util/count-lines.ts"
+import { respellEscapes } from "./escapes.ts"
 import { replacers } from "./replacers.ts"
 
 export class ReplaceError extends Error {
@@ -25,25 +28,71 @@ export const isDisproportionateMatch = (candidate: string, oldString: string) =>
   return candidate.trim().length > Math.max(length + 500, length * 4)
 }
 
-/** The content with the new text in place of the old one. Throws a `ReplaceError` with advice for the model. */
+/** Whether a place lies within a word. A number's point and a name's dash are part of it. */
+const isInWord = (text: string, at: number) =>
+  /[\p{L}\p{M}\p{N}_$]$/u.test(text.slice(Math.max(0, at - 2), at)) &&
+  /^[.,:'’/\\-]?[\p{L}\p{M}\p{N}_$]/u.test(text.slice(at, at + 3))
+
+/** Where the candidate stands. Only the very text that was given may begin or end within a word. */
+const placesOf = (text: string, candidate: string, isGiven: boolean) => {
+  const places: Array<number> = []
+  for (let at = text.indexOf(candidate); at >= 0; at = text.indexOf(candidate, at + 1)) {
+    if (isGiven || !(isInWord(text, at) || isInWord(text, at + candidate.length))) places.push(at)
+  }
+  return places
+}
+
+interface Rewritten {
+  readonly start: number
+  readonly end: number
+  readonly text: string
+}
+
+/** What stands in place of the text from one place to another. A looser match goes with the blanks around it. */
+const rewrite = (source: Source, start: number, end: number, old: string, next: string): Rewritten => {
+  const { text, inPlaceOf } = source
+  const respelled = respellEscapes(next, old, text.slice(start, end))
+  if (respelled === undefined) {
+    const lineStart = start === 0 ? 0 : text.lastIndexOf("\n", start - 1) + 1
+    const nextBreak = text.indexOf("\n", end)
+    if (!text.slice(lineStart, start).trim()) start = lineStart
+    if (!text.slice(end, nextBreak < 0 ? undefined : nextBreak).trim()) end = nextBreak < 0 ? text.length : nextBreak
+    const takesBreak = end === nextBreak && old.endsWith("\n") && (next === "" || next.endsWith("\n"))
+    if (takesBreak) end++
+  }
+  const found = text.slice(start, end).split("\n")
+  const before = respelled === undefined ? old.split("\n") : found
+  return { start, end, text: inPlaceOf(start, end, layOver(found, before, (respelled ?? next).split("\n"))) }
+}
+
+/** The content with the new text in place of the old one. Throws an error with advice for the model. */
 export const replace = (content: string, oldString: string, newString: string, replaceAll = false) => {
-  if (oldString === newString) throw new ReplaceError(IDENTICAL)
-  if (oldString === "") throw new ReplaceError(EMPTY)
+  const source = withPlainBreaks(content)
+  const { text } = source
+  const [old, next] = [oldString, newString].map((each) => each.replaceAll("\r\n", "\n")) as [string, string]
+  if (old === next) throw new ReplaceError(IDENTICAL)
+  if (old === "") throw new ReplaceError(EMPTY)
   // A looser reading may fit only one of the two places, but it is no more the one that was meant.
-  if (!replaceAll && content.indexOf(oldString) !== content.lastIndexOf(oldString)) throw new ReplaceError(AMBIGUOUS)
+  if (!replaceAll && text.indexOf(old) !== text.lastIndexOf(old)) throw new ReplaceError(AMBIGUOUS)
   const tried = new Set([""])
   let isThere = false
   for (const replacer of replacers) {
-    for (const candidate of replacer(content, oldString)) {
+    for (const candidate of replacer(text, old)) {
       if (tried.has(candidate)) continue
       tried.add(candidate)
-      const at = content.indexOf(candidate)
-      if (at < 0) continue
+      const places = placesOf(text, candidate, candidate === old)
+      if (places.length === 0) continue
       isThere = true
-      if (isDisproportionateMatch(candidate, oldString)) throw new ReplaceError(DISPROPORTIONATE)
-      if (replaceAll) return content.replaceAll(candidate, () => newString)
-      if (content.lastIndexOf(candidate) !== at) continue
-      return content.slice(0, at) + newString + content.slice(at + candidate.length)
+      if (isDisproportionateMatch(candidate, old)) throw new ReplaceError(DISPROPORTIONATE)
+      if (places.length > 1 && !replaceAll) continue
+      let [result, position] = ["", 0]
+      for (const at of places) {
+        if (at < position) continue
+        const changed = rewrite(source, at, at + candidate.length, old, next)
+        result += source.slice(position, changed.start) + changed.text
+        position = changed.end
+      }
+      return result + source.slice(position)
     }
   }
   throw new ReplaceError(isThere ? AMBIGUOUS : NOT_FOUND)

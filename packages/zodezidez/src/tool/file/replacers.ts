@@ -3,6 +3,7 @@
 import { escapeRegExp } from "@zodezidez/core/util/escape-regexp"
 import { distance } from "fastest-levenshtein"
 import { countLines } from "../../util/count-lines.ts"
+import { unescape } from "./escapes.ts"
 
 export type Replacer = (content: string, find: string) => Iterable<string>
 
@@ -17,12 +18,7 @@ const pageOf = (content: string) => {
   const lines = content.split("\n")
   const starts = [0]
   for (const line of lines) starts.push(starts.at(-1)! + line.length + 1)
-  const block = (first: number, last: number) => {
-    const isLast = last === lines.length - 1
-    const end = starts[last + 1]! - 1
-    return content.slice(starts[first], !isLast && lines[last]!.endsWith("\r") ? end - 1 : end)
-  }
-  return { lines, block }
+  return { lines, block: (first: number, last: number) => content.slice(starts[first], starts[last + 1]! - 1) }
 }
 
 type Page = ReturnType<typeof pageOf>
@@ -41,15 +37,20 @@ const linesOf = (find: string) => {
   return lines.at(-1) === "" ? lines.slice(0, -1) : lines
 }
 
-/** From every line that equals the first anchor to the next that equals the last one, with a line between at least. */
-function* anchored(lines: ReadonlyArray<string>, firstAnchor: string, lastAnchor: string) {
-  let last = 0
+/**
+ * From every line that equals the first wanted one to that which equals the last: where it should stand, or else the next
+ * one, with a line between at least.
+ */
+function* anchored(lines: ReadonlyArray<string>, wanted: ReadonlyArray<string>) {
+  const lastAnchor = wanted.at(-1)
+  let next = 0
   for (const [first, line] of lines.entries()) {
-    if (line !== firstAnchor) continue
-    last = Math.max(last, first + 2)
-    while (last < lines.length && lines[last] !== lastAnchor) last++
-    if (last >= lines.length) return
-    yield { first, last }
+    if (line !== wanted[0]) continue
+    const expected = first + wanted.length - 1
+    next = Math.max(next, first + 2)
+    while (next < lines.length && lines[next] !== lastAnchor) next++
+    if (next >= lines.length) return
+    yield { first, last: lines[expected] === lastAnchor ? expected : next }
   }
 }
 
@@ -62,6 +63,15 @@ export const LineTrimmedReplacer: Replacer = function* (content, find) {
   yield* windows(page, wanted.length, (_text, first) => wanted.every((line, index) => lines[first + index] === line))
 }
 
+/** The distance of longer lines, as minified files have them, would take minutes. */
+const MAX_COMPARED_LENGTH = 2000
+
+const likeness = (a: string, b: string) => {
+  if (a === b) return 1
+  const length = Math.max(a.length, b.length)
+  return length > MAX_COMPARED_LENGTH ? 0 : 1 - distance(a, b) / length
+}
+
 /** 1 when the lines between the anchors are the same, 0 when they have nothing in common. */
 const similarity = (found: ReadonlyArray<string>, wanted: ReadonlyArray<string>) => {
   const compared = Math.min(found.length, wanted.length) - 2
@@ -69,9 +79,32 @@ const similarity = (found: ReadonlyArray<string>, wanted: ReadonlyArray<string>)
   let sum = 0
   for (let index = 1; index <= compared; index++) {
     const [a, b] = [found[index]!, wanted[index]!]
-    if (a || b) sum += 1 - distance(a, b) / Math.max(a.length, b.length)
+    if (a || b) sum += likeness(a, b)
   }
   return sum / compared
+}
+
+/**
+ * Tells whether more lines of an old text stand at a place than anywhere else in the file. Alike pieces, such as comments
+ * of one form, differ in a line or two, and so does the piece that was meant once the user has changed it.
+ */
+const standsOutAmong = (lines: ReadonlyArray<string>, wanted: ReadonlyArray<string>) => {
+  const numbers = Map.groupBy(wanted.keys(), (number) => wanted[number]!)
+  /** How many, by the number of the line at which the old text would begin. */
+  const equal = new Map<number, number>()
+  for (const [index, line] of lines.entries()) {
+    for (const number of (line && numbers.get(line)) || []) {
+      equal.set(index - number, (equal.get(index - number) ?? 0) + 1)
+    }
+  }
+  const ranked = [...equal].toSorted(([, a], [, b]) => b - a)
+  return ({ first, last }: { readonly first: number; readonly last: number }) => {
+    // Where a line is missing, those behind it speak for another beginning.
+    const own = new Set([first, last + 1 - wanted.length])
+    const count = [...own].reduce((sum, start) => sum + (equal.get(start) ?? 0), 0)
+    const [, rival = 0] = ranked.find(([start]) => Math.abs(start - first) > 1 && !own.has(start)) ?? []
+    return rival < count
+  }
 }
 
 const countText = (lines: ReadonlyArray<string>) => lines.filter(Boolean).length
@@ -85,18 +118,18 @@ export const BlockAnchorReplacer: Replacer = function* (content, find) {
   const limit = countText(wanted)
 
   let count = 0
-  let best = { text: "", similarity: -1 }
-  for (const { first, last } of anchored(lines, wanted[0]!, wanted.at(-1)!)) {
+  let best = { first: 0, last: 0, similarity: -1 }
+  for (const { first, last } of anchored(lines, wanted)) {
     if (Math.abs(last - first + 1 - wanted.length) > tolerance) continue
     const found = lines.slice(first, last + 1)
-    // A line that the old text doesn't have would vanish without anybody having asked for it.
+    // Lines that the old text doesn't have speak for another place.
     if (countText(found) > limit) continue
     count++
-    const candidate = { text: page.block(first, last), similarity: similarity(found, wanted) }
+    const candidate = { first, last, similarity: similarity(found, wanted) }
     if (candidate.similarity > best.similarity) best = candidate
   }
   const threshold = count > 1 ? MULTIPLE_CANDIDATES_SIMILARITY_THRESHOLD : SINGLE_CANDIDATE_SIMILARITY_THRESHOLD
-  if (best.similarity >= threshold) yield best.text
+  if (best.similarity >= threshold && standsOutAmong(lines, wanted)(best)) yield page.block(best.first, best.last)
 }
 
 const normalise = (text: string) => text.replace(/\s+/g, " ").trim()
@@ -134,9 +167,6 @@ export const IndentationFlexibleReplacer: Replacer = function* (content, find) {
   )
 }
 
-const escapes: Readonly<Record<string, string>> = { n: "\n", t: "\t", r: "\r" }
-const unescape = (text: string) => text.replace(/\\([ntr'"`\\\n$])/g, (_, character) => escapes[character] ?? character)
-
 export const EscapeNormalizedReplacer: Replacer = function* (content, find) {
   const wanted = unescape(find)
   if (content.includes(wanted)) yield wanted
@@ -158,12 +188,15 @@ export const ContextAwareReplacer: Replacer = function* (content, find) {
   const page = pageOf(content)
   const lines = page.lines.map(trim)
   const wanted = linesOf(find).map(trim)
-  for (const { first, last } of anchored(lines, wanted[0]!, wanted.at(-1)!)) {
+  let standsOut: ReturnType<typeof standsOutAmong> | undefined
+  for (const { first, last } of anchored(lines, wanted)) {
     if (last - first + 1 !== wanted.length) continue
     const pairs = wanted.slice(1, -1).map((line, index) => [line, lines[first + 1 + index]!] as const)
     const counted = pairs.filter(([a, b]) => a || b)
     const equal = counted.filter(([a, b]) => a === b)
-    if (equal.length >= counted.length / 2) yield page.block(first, last)
+    if (equal.length < counted.length / 2) continue
+    standsOut ??= standsOutAmong(lines, wanted)
+    if (standsOut({ first, last })) yield page.block(first, last)
   }
 }
 

@@ -66,6 +66,7 @@ test.each([
 test.each([
   [" \n \u200B\n", ""],
   ["\n\u200B\n  a\u200B b", "a b"],
+  ["\u200D👩\u200D💻\u200D می\u200Cخواهم\u200C", "👩\u200D💻 می\u200Cخواهم"],
   ...["```js\nCODE\n```", "- ~~~~\n  CODE\n  ~~~~", "> ```\n> CODE\n> ```", "  ```\n  CODE\n  ```", "```\nCODE"].map(
     (text) => {
       const answer = text.replace("CODE", "👩\u200D💻  \n\n\n\tb ")

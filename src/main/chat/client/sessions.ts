@@ -2,6 +2,7 @@
 import { head } from "@zodezidez/core/util/cut"
 import type { ChatInfo, IdleChatsDeletion, RunStatus } from "../../../bridge/records/chat.ts"
 import { requestJson, type ServerAddress } from "../../server/request.ts"
+import { fewAtATime } from "../../util/few-at-a-time.ts"
 import { getProjectDirectory, hasSessionID, type Session, toChatInfo } from "../model/chat-info.ts"
 import { fieldsOf, recordOf, textOf } from "../model/loose.ts"
 import { runStatusOf } from "../model/run-event.ts"
@@ -79,11 +80,14 @@ export async function listActiveGitWorktreeSessions(server: ServerAddress, direc
 /** Never fails: the worktree has been reset already, and a chat that stays listed does no harm. */
 export async function archiveGitWorktreeSessions(server: ServerAddress, directory: string, ids: readonly string[]) {
   const options = { method: "PATCH", query: { directory }, body: { time: { archived: Date.now() } } } as const
-  await Promise.allSettled(ids.map((id) => requestJson(server, sessionPath(id), options)))
+  await fewAtATime(ids, (id) => requestJson(server, sessionPath(id), options).catch(() => undefined))
 }
 
+export const getSession = async (server: ServerAddress, sessionID: string): Promise<Session> =>
+  asSession(await requestJson(server, sessionPath(sessionID)), "Сервер вернул некорректную сессию")
+
 export async function getSessionParentID(server: ServerAddress, sessionID: string): Promise<string | undefined> {
-  const { parentID } = asSession(await requestJson(server, sessionPath(sessionID)), "Сервер вернул некорректную сессию")
+  const { parentID } = await getSession(server, sessionID)
   if (parentID !== undefined && !textOf(parentID)) throw new Error("Сервер вернул некорректного родителя сессии")
   return textOf(parentID)
 }
@@ -141,13 +145,11 @@ export const getSessionRunStatus = async (server: ServerAddress, { sessionID, di
 export async function deleteIdleChats(server: ServerAddress): Promise<IdleChatsDeletion> {
   const sessions = await listSessions(server)
   const projects = [...Map.groupBy(sessions, getProjectDirectory)].filter(([directory]) => directory)
-  const idleByProject = await Promise.all(
-    projects.map(async ([directory, own]) => {
-      const statuses = await listSessionRunStatuses(server, directory)
-      return own.filter(({ id }) => statusIn(statuses, id) === "idle")
-    }),
-  )
+  const idleByProject = await fewAtATime(projects, async ([directory, own]) => {
+    const statuses = await listSessionRunStatuses(server, directory)
+    return own.filter(({ id }) => statusIn(statuses, id) === "idle")
+  })
   const idle = idleByProject.flat()
-  await Promise.all(idle.map(({ id }) => deleteChat(server, id)))
+  await fewAtATime(idle, ({ id }) => deleteChat(server, id))
   return { deleted: idle.length, retained: sessions.length - idle.length }
 }

@@ -6,19 +6,18 @@ interface Modal {
   covered: HTMLElement[]
 }
 
-const stack: Modal[] = []
+let stack = $state.raw<readonly Modal[]>([])
 const before = new Map<HTMLElement, { inert: boolean; ariaHidden: string | null }>()
 
 export function makeInertOutside(root: Element): void {
   const children = document.querySelectorAll<HTMLElement>("body > :not([data-above-modals])")
-  stack.push({ root, covered: [...children].filter((child) => child !== root) })
+  stack = [...stack, { root, covered: [...children].filter((child) => child !== root) }]
   coverForTopmost()
 }
 
 /** Releases the modal of that root, or else the topmost. */
 export function releaseInertOutside(root = stack.at(-1)?.root): void {
-  const index = stack.findIndex((modal) => modal.root === root)
-  if (index >= 0) stack.splice(index, 1)
+  stack = stack.filter((modal) => modal.root !== root)
   coverForTopmost()
 }
 
@@ -26,7 +25,7 @@ export function isTopmostModal(root: Element): boolean {
   return stack.at(-1)?.root === root
 }
 
-/** For shortcuts of the whole window, which should rest while a dialog is open. */
+/** For shortcuts of the whole window, which should rest while a dialog is open, and for what the dialog can't dim. */
 export function hasOpenModal(): boolean {
   return stack.length > 0
 }

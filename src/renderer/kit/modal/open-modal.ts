@@ -1,7 +1,7 @@
 /** What makes a `Dialog` modal: the inert page, the keys that only the topmost obeys, and the way of the focus. */
 import { focusedElement, tabStops } from "../layers/focus.ts"
 import { ignoreHeldKeys } from "../layers/held-keys.ts"
-import { isTopmostModal, makeInertOutside, releaseInertOutside } from "./inert-outside.ts"
+import { isTopmostModal, makeInertOutside, releaseInertOutside } from "./inert-outside.svelte.ts"
 
 export interface ModalOptions {
   /** The overlay, a direct child of the body. */

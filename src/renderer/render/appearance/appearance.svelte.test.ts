@@ -1,6 +1,7 @@
 import "../../testing/styles.ts"
 import { flushSync } from "svelte"
 import { afterEach, expect, test } from "vitest"
+import { makeInertOutside, releaseInertOutside } from "../../kit/modal/inert-outside.svelte.ts"
 import { appearanceStore, applyAppearanceVariables } from "./appearance-store.svelte.ts"
 import { defaultAppearancePreferences, parseAppearancePreferences } from "./preferences.ts"
 import { applyTheme, themeStore } from "./theme-store.svelte.ts"
@@ -64,18 +65,28 @@ test.each([
   expect([appearanceStore.importTheme(text), appearanceStore.exportTheme()]).toEqual([false, defaults])
 })
 
-test("the browser learns the colour of each theme, for the frame and buttons that it draws", () => {
+test("the browser learns the colour of each theme, also under a dialog, for the frame and buttons that it draws", () => {
   const frame = Object.assign(document.createElement("meta"), { name: "theme-color" })
   document.head.append(frame)
-  const colours = (["light", "dark"] as const).map((theme) => {
+  const stop = $effect.root(() => {
+    $effect(applyTheme)
+  })
+  const colours = (["light", "dark"] as const).flatMap((theme) => {
     themeStore.set(theme)
     flushSync()
-    applyTheme()
-    return frame.content
+    const plain = frame.content
+    makeInertOutside(document.body)
+    flushSync()
+    const dimmed = frame.content
+    releaseInertOutside(document.body)
+    flushSync()
+    expect(frame.content).toBe(plain)
+    return [plain, dimmed]
   })
+  stop()
   frame.remove()
-  expect(colours.map((colour) => CSS.supports("color", colour))).toEqual([true, true])
-  expect(colours[0]).not.toBe(colours[1])
+  expect(colours.every((colour) => CSS.supports("color", colour))).toBe(true)
+  expect(new Set(colours).size).toBe(4)
 })
 
 test.each(["dark", "light", "system"] as const)("the first paint shows the stored theme %s", async (selection) => {

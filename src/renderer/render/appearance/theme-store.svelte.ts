@@ -1,4 +1,5 @@
 /** The light, dark or system choice of the whole app, and how it reaches the document. */
+import { hasOpenModal } from "../../kit/index.ts"
 import { PersistedValue } from "../../state/persisted.svelte.ts"
 import { parseThemeSelection, THEME_KEY, type ThemeSelection, type ThemeVariant } from "./theme-selection.ts"
 
@@ -46,7 +47,8 @@ export function applyTheme(): void {
   if (root.classList.contains("dark") !== dark) requestAnimationFrame(finishTransitions)
   root.classList.toggle("dark", dark)
   root.style.colorScheme = themeStore.resolved
-  const surface = getComputedStyle(root).getPropertyValue("--surface")
+  // The browser draws the window's buttons in this colour, above the scrim of a dialog.
+  const surface = getComputedStyle(root).getPropertyValue(hasOpenModal() ? "--surface-dimmed" : "--surface")
   document.querySelector('meta[name="theme-color"]')?.setAttribute("content", surface)
 }
 

@@ -105,6 +105,30 @@ describe("the sidebar", () => {
     await expect.poll(() => localStorage.getItem("velto.sidebar.collapsedProjects.v2")).toContain("/home/anna/shop")
   })
 
+  it("draws a thousand chats as the user comes to them, in the list and in the search", async () => {
+    await openWindow(chats(...Array.from({ length: 1000 }, (_, index) => `${index}`)))
+    const drawn = () => document.querySelectorAll("[title^='Чат '], [role=dialog] button").length
+    await button("Показать ещё (995)").click()
+    await expect.element(chatRow("Чат 20")).toBeInTheDocument()
+    expect(drawn()).toBeLessThan(300)
+    for (const last of [200, 400]) {
+      const list = sidebar.element().querySelector("[aria-busy]")!
+      await expect
+        .poll(() => {
+          list.scrollTop = list.scrollHeight
+          return drawn()
+        })
+        .toBeGreaterThan(last)
+    }
+
+    await button("Поиск").click()
+    const search = page.getByRole("dialog", { name: "Поиск чатов" })
+    await expect.element(search.getByRole("button", { name: "Чат 20" })).toBeInTheDocument()
+    expect(search.getByRole("button").elements().length).toBeLessThan(300)
+    await search.getByPlaceholder("Поиск чатов").fill("Чат 999")
+    await expect.element(search.getByRole("button", { name: "Чат 999" })).toBeVisible()
+  })
+
   it("renames a chat only for a new title that was not given up", async () => {
     const desktop = await openWindow(chats("a"))
     for (const keys of ["Другое{Escape}", " Чат a {Enter}", "  {Tab}", " Новое {Enter}"]) {

@@ -38,6 +38,7 @@ export const QuestionTool = Tool.define(
       { questions }: typeof Parameters.Type,
       context: Tool.ToolContext,
     ) {
+      if (questions.length === 0) return yield* Tool.fail("Ask at least one question")
       const answers = yield* ask(service, context, questions)
       const pairs = questions.map(
         ({ question }, index) => `"${question}"="${answers[index]?.join(", ") || "Unanswered"}"`,

@@ -7,7 +7,7 @@ import type { Rule } from "@zodezidez/schema/v1/permission"
 import type { Hooks } from "@zodezidez-ai/plugin"
 import { generateText, jsonSchema, tool } from "ai"
 import { Effect, Layer, Logger, Schema } from "effect"
-import { describe, expect } from "vitest"
+import { describe, expect, vi } from "vitest"
 import * as Agent from "../agent/agent.ts"
 import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
@@ -184,7 +184,8 @@ describe("the user's own tools", () => {
 
   it.live("ask like the others, and fail with their own errors", () => {
     const execute: NonNullable<Hooks["tool"]>[string]["execute"] = async ({ text }, { ask, directory }) => {
-      await ask({ permission: "own", patterns: [directory], always: [], metadata: {} })
+      // As plain JavaScript may have it.
+      await ask({ permission: "own", patterns: [directory] } as unknown as Parameters<typeof ask>[0])
       throw new TypeError(text)
     }
     return run({ hooks: { tool: { own: { description: "", args: {}, execute } } } }, ({ all }) =>
@@ -193,7 +194,9 @@ describe("the user's own tools", () => {
         const refused = new Error("no")
         const failure = (context: Parameters<typeof toolContext>[0]) =>
           Effect.flip(own.execute({ text: "broken" }, toolContext(context)))
-        expect(yield* failure({ ask: () => Effect.fail(refused) })).toBe(refused)
+        const ask = vi.fn(() => Effect.fail(refused))
+        expect(yield* failure({ ask })).toBe(refused)
+        expect(ask).toHaveBeenCalledWith(expect.objectContaining({ permission: "own", always: [], metadata: {} }))
         expect(yield* failure({})).toEqual(new TypeError("broken"))
       }),
     )

@@ -46,7 +46,7 @@ it.effect("question: the user may always answer in own words, and an abort takes
     expect(asked).toEqual([
       [{ sessionID: "ses_test", questions: [question("One?"), question("Two?")], tool: link }, abort],
     ])
-    expect((yield* call(QuestionTool, { questions: [] })).title).toBe("Asked 0 question")
+    expect((yield* Effect.flip(call(QuestionTool, { questions: [] }))).message).toBe("Ask at least one question")
   }).pipe(Effect.provide(user([["A", "B"]], asked)))
 })
 

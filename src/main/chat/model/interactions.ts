@@ -1,4 +1,5 @@
-// Checked copies of what the agent asks of the user: questions and permission requests.
+// Checked copies of what the agent asks of the user: questions and permission requests. The agent's own texts may be
+// blank: the folder of the project is an empty path, and a model leaves out what it finds needless.
 import type {
   PermissionRequest,
   Question,
@@ -6,7 +7,7 @@ import type {
   QuestionRequest,
   ToolCallRef,
 } from "../../../bridge/records/chat.ts"
-import { booleanOf, fieldsOf, type Loose, present, recordOf, textOf } from "./loose.ts"
+import { booleanOf, fieldsOf, type Loose, present, recordOf, stringOf, textOf } from "./loose.ts"
 
 export type InteractionKind = "question" | "permission"
 
@@ -21,20 +22,23 @@ function requestHead(request: Loose): { id: string; sessionID: string; tool?: To
   const [id, sessionID, tool] = [textOf(request.id), textOf(request.sessionID), recordOf(request.tool)]
   if (!id || !sessionID) return undefined
   if (!tool) return { id, sessionID }
-  const [messageID, callID] = [textOf(tool.messageID), textOf(tool.callID)]
-  return messageID && callID ? { id, sessionID, tool: { messageID, callID } } : undefined
+  const [messageID, callID] = [textOf(tool.messageID), stringOf(tool.callID)]
+  return messageID && callID !== undefined ? { id, sessionID, tool: { messageID, callID } } : undefined
 }
 
 function toOption(value: unknown): QuestionOption | undefined {
   const option = fieldsOf(value)
-  const [label, description] = [textOf(option.label), textOf(option.description)]
-  return label && description ? { label, description } : undefined
+  const [label, description] = [stringOf(option.label), stringOf(option.description)]
+  if (label === undefined || description === undefined) return undefined
+  // The label is the answer, so it has to say something.
+  return label.trim() ? { label, description } : { label: description, description: "" }
 }
 
 function toQuestion(value: unknown): Question | undefined {
   const fields = fieldsOf(value)
-  const [question, header, options] = [textOf(fields.question), textOf(fields.header), listOf(fields.options, toOption)]
-  if (!question || !header || !options) return undefined
+  const [question, header] = [stringOf(fields.question), stringOf(fields.header)]
+  const options = listOf(fields.options, toOption)
+  if (question === undefined || header === undefined || !options) return undefined
   return present({ question, header, options, multiple: booleanOf(fields.multiple), custom: booleanOf(fields.custom) })
 }
 
@@ -44,8 +48,8 @@ export function questionRequest(request: Loose): QuestionRequest | undefined {
 }
 
 export function permissionRequest(request: Loose): PermissionRequest | undefined {
-  const [head, permission, metadata] = [requestHead(request), textOf(request.permission), recordOf(request.metadata)]
-  const [patterns, always] = [listOf(request.patterns, textOf), listOf(request.always, textOf)]
-  if (!head || !permission || !metadata || !patterns || !always) return undefined
+  const [head, permission, metadata] = [requestHead(request), stringOf(request.permission), recordOf(request.metadata)]
+  const [patterns, always] = [listOf(request.patterns, stringOf), listOf(request.always, stringOf)]
+  if (!head || permission === undefined || !metadata || !patterns || !always) return undefined
   return { ...head, permission, patterns, metadata: { ...metadata }, always }
 }

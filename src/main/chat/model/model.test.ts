@@ -31,10 +31,7 @@ describe("a chat's entry", () => {
     [{ project: { worktree: "/" }, directory: "C:\\work\\app\\" }, { project: "app" }],
     [{ project: { worktree: "/a/repo" }, directory: "/a/repo/src" }, { project: "repo" }],
     [{ time: { created: 5, updated: "1700000000" } }, { activityAt: 1_700_000_000_000 }],
-    [
-      { model: { id: "m", providerID: "p" }, revert: { messageID: "x" } },
-      { model: { id: "m" }, revertMessageID: "x" },
-    ],
+    [{ model: { id: "m", providerID: "p" } }, { model: { id: "m" } }],
   ])("of %j", (session, expected) => {
     const info = toChatInfo({ id: "s", ...session })
     expect(info).toMatchObject(expected)
@@ -118,7 +115,13 @@ describe("a frame", () => {
   const sessionID = "s"
   const message = (info: object) => ({ sessionID, info: { id: "m", role: "assistant", ...info } })
   const role = { type: "message-role", sessionID, messageID: "m", role: "assistant" }
-  const asked = { id: "p", sessionID, permission: "bash", patterns: [], always: [], metadata: {} }
+  const asked = { id: "p", sessionID, permission: "read", patterns: ["", " "], always: [], metadata: {} }
+  const options = [
+    { label: "Да", description: "" },
+    { label: " ", description: "Нет" },
+  ]
+  const question = { id: "q", sessionID, questions: [{ question: "", header: "", options }] }
+  const choosable = [options[0], { label: "Нет", description: "" }]
 
   it.each([
     ["server.connected", undefined, undefined],
@@ -153,6 +156,15 @@ describe("a frame", () => {
     ["message.part.delta", { sessionID, field: "metadata", delta: "a" }, undefined],
     ["permission.asked", asked, { type: "permission-asked", sessionID, request: asked }],
     ["permission.asked", { ...asked, tool: { messageID: "m" } }, undefined],
+    [
+      "question.asked",
+      question,
+      {
+        type: "question-asked",
+        sessionID,
+        request: { ...question, questions: [{ ...question.questions[0], options: choosable }] },
+      },
+    ],
     ["question.rejected", { sessionID, requestID: "q" }, { type: "question-resolved", sessionID, requestID: "q" }],
   ])("%s with %j", (type, properties, expected) => {
     const frame = parseServerEvent(JSON.stringify({ type, properties }))

@@ -11,9 +11,9 @@ const answer = (info: object) =>
   frame("message.updated", { sessionID, info: { id: "msg_2", role: "assistant", ...info } })
 const part = (id: string, text: string) =>
   frame("message.part.updated", { part: { id, sessionID, messageID: "msg_2", type: "reasoning", text } })
-const permission = (id: string, patterns = ["ls"]) =>
+const permission = (id: string, patterns: unknown[] = ["ls"]) =>
   frame("permission.asked", { id, sessionID, permission: "bash", patterns, always: [], metadata: {} })
-const question = (id: string, description = "Да") => ({
+const question = (id: string, description: unknown = "") => ({
   id,
   sessionID,
   questions: [{ question: "Так?", header: "Выбор", options: [{ label: "Да", description }] }],
@@ -237,8 +237,8 @@ describe("what the agent asks", () => {
 
   it("is rejected when it can't be shown, from the stream and from the pending list", async () => {
     const host = await subscribed()
-    host.server.routes["GET /question"] = { body: [question("que_2", ""), question("que_3")] }
-    await host.deliver(frame("question.asked", question("que_1", "")), permission("per_1", [" "]))
+    host.server.routes["GET /question"] = { body: [question("que_2", 2), question("que_3")] }
+    await host.deliver(frame("question.asked", question("que_1", null)), permission("per_1", [1]))
     expect(await host.page.request("agent:questions", host.workspace)).toEqual([question("que_3")])
     const error = { sessionID, message: "Агент отправил запрос, который не удалось показать" }
     expect(host.all("error")).toMatchObject([error, error, error])

@@ -1,5 +1,6 @@
 /** The sentences in which the user is asked for a permission. */
 import type { PermissionRequest } from "../../../bridge/records/chat.ts"
+import { visibleText } from "../../render/visible-text.ts"
 
 const PHRASES = new Map([
   ["bash", "на выполнение команды"],
@@ -19,13 +20,26 @@ const PHRASES = new Map([
   ["websearch", "на веб-поиск"],
 ])
 
+/** Paths are asked about as seen from the project's folder, which is itself an empty path then. */
+const PATH_PERMISSIONS = ["read", "edit", "list"]
+
 export function permissionHeading({ permission }: PermissionRequest): string {
-  return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${permission}»`}`
+  return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${visibleText(permission)}»`}`
+}
+
+/** What the action is about. A tool without a target asks for "*", which tells the user nothing. */
+export function permissionTargets({ permission, patterns }: PermissionRequest): string[] {
+  const targets = patterns.filter((pattern) => permission === "bash" || pattern !== "*")
+  return targets.map((pattern) => {
+    if (pattern === "" && PATH_PERMISSIONS.includes(permission)) return "."
+    return pattern.trim() ? visibleText(pattern) : `«${visibleText(pattern)}»`
+  })
 }
 
 /** What an answer of "always" would allow. */
 export function lastingPermissionText({ permission, always }: PermissionRequest): string {
   if (always.length === 0) return "Вельто разрешит это действие до перезапуска приложения."
-  if (always.length === 1 && always[0] === "*") return `Вельто разрешит «${permission}» до перезапуска приложения.`
-  return `Вельто разрешит эти правила до перезапуска приложения: ${always.join(" • ")}.`
+  if (always.length === 1 && always[0] === "*")
+    return `Вельто разрешит «${visibleText(permission)}» до перезапуска приложения.`
+  return `Вельто разрешит эти правила до перезапуска приложения: ${visibleText(always.join(" • "))}.`
 }

@@ -32,6 +32,7 @@ const make = Effect.gen(function* () {
     },
     reportsWrites: true,
     execute: Effect.fnUntraced(function* ({ questions }, context) {
+      if (questions.length === 0) return yield* new Tool.Failure({ message: "Ask at least one question" })
       const { sessionID, assistantMessageID: messageID, toolCallID: callID } = context
       yield* approval
         .ask(context, { action: "question", resources: ["*"] })

@@ -8,10 +8,13 @@ import type { InstanceContext } from "../../effect/instance-context.ts"
 import * as Tool from "../tool.ts"
 import * as Truncate from "../truncate.ts"
 
-/** Asks in the way of plugins, which may well not wait for the answer: then a refusal must not end the process. */
+/**
+ * Asks in the way of plugins, which may well not wait for the answer: then a refusal must not end the process. Plain
+ * JavaScript leaves out the fields for which it has no use.
+ */
 const askWith = (context: Tool.ToolContext, { promise }: EffectBridge.Bridge): PluginContext["ask"] => {
-  return (request) => {
-    const answer = promise(context.ask(request))
+  return ({ permission, patterns, always = [], metadata = {} }) => {
+    const answer = promise(context.ask({ permission, patterns, always, metadata }))
     answer.catch(() => {})
     return answer
   }

@@ -15,6 +15,7 @@ test.each([
     call("bash", { command: " cat a.ts ", cwd: "/p" }),
     { command: "cat a.ts", workdir: "/p", fileName: "", detail: "" },
   ],
+  [call("bash", { command: "echo 👩‍💻 \u202Ea\u00A0b" }), { command: "echo 👩‍💻 ⟨U+202E⟩a⟨U+00A0⟩b" }],
   [call("mcp_viewer", { items: [{ path: "a/b.md" }] }), { kind: "reading", label: "Прочитал", fileName: "b.md" }],
   [call("mcp_viewer", { path: "10.0.0.1:80" }), { kind: "tool", label: "mcp viewer" }],
   [call("db_create_row", {}, running), { kind: "editing", label: "Редактирую", detail: "файл" }],

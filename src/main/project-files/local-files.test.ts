@@ -37,6 +37,13 @@ test("a listing has folders first, and nothing hidden, ignored, broken or outsid
   for (const path of ["out", "..", "build", "no"]) expect(await list(path)).toEqual([])
 })
 
+test("blanks belong to a folder's name, also to the project's", async () => {
+  const parent = temporaryFolder({ "shop/a": "another project's", "shop / b/c": "its own" })
+  const files = localFiles(join(parent, "shop "))
+  expect(await files.listFiles("")).toMatchObject([{ path: " b" }])
+  expect(await files.readFile(" b/c", false)).toMatchObject({ content: "its own" })
+})
+
 describe("reading", () => {
   test.each(
     Object.entries({

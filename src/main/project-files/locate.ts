@@ -4,7 +4,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { contains } from "@zodezidez/core/util/path"
 import { isTaken, realPathOf, statOf } from "./disk.ts"
 
-export const projectRoot = async (directory: string) => (directory.trim() ? realPathOf(directory.trim()) : undefined)
+export const projectRoot = async (directory: string) => (directory.trim() ? realPathOf(directory) : undefined)
 
 export const answerPath = (root: string, path: string) => relative(root, path).replaceAll(sep, "/")
 

@@ -5,7 +5,7 @@ import { resolve } from "node:path"
 /** The absolute path, links left as they are; empty for anything but an existing directory. Never fails. */
 export async function existingProjectDirectory(directory: string): Promise<string> {
   if (!directory.trim()) return ""
-  const path = resolve(directory.trim())
+  const path = resolve(directory)
   return stat(path).then(
     (entry) => (entry.isDirectory() ? path : ""),
     () => "",

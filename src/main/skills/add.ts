@@ -33,7 +33,7 @@ const OCCUPIED = "Папка навыка занята другим содерж
 async function locate(project: string, globalDirectory: string, scope: Scope, name: string) {
   const place = PLACES[scope]
   if (scope === "global") await succeeds(mkdir(globalDirectory, { recursive: true }))
-  const root = await realPathOf(scope === "global" ? globalDirectory : project.trim())
+  const root = await realPathOf(scope === "global" ? globalDirectory : project)
   if (!root) return unavailable(place.noRoot)
   const directory = join(root, place.directory)
   const folder = join(directory, name)

@@ -44,7 +44,7 @@ export const make = (git: Git, discover: Interface["repo"]["discover"]): Interfa
         .split("\n")
         .filter((line) => line.startsWith("worktree "))
         .map((line, index) => {
-          const directory = resolvePath(repository.worktree, line.slice("worktree ".length).trim())
+          const directory = resolvePath(repository.worktree, line.slice("worktree ".length))
           return new Worktree({ directory, kind: index === 0 ? "main" : "linked" })
         })
     }),

@@ -20,9 +20,9 @@ export interface Listed extends Entry {
 /** The main checkout comes first. */
 export const parseWorktreeList = (porcelain: string) => {
   const entries: Array<{ path: string; branch?: string }> = []
-  for (const line of porcelain.split("\n").map((each) => each.trim())) {
+  for (const line of porcelain.split(/\r?\n/)) {
     const current = entries.at(-1)
-    if (line.startsWith("worktree ")) entries.push({ path: line.slice("worktree ".length).trim() })
+    if (line.startsWith("worktree ")) entries.push({ path: line.slice("worktree ".length) })
     else if (current && line.startsWith("branch ")) current.branch = line.replace(/^branch\s+(refs\/heads\/)?/, "")
   }
   return entries as ReadonlyArray<Entry>

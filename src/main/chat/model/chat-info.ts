@@ -12,7 +12,7 @@ export const hasSessionID = (record: Loose): record is Session => typeof record.
 
 /** A project's root folder. The server's project for all folders outside Git has none. */
 export function projectRoot(project: unknown): string | undefined {
-  const root = textOf(fieldsOf(project).worktree)?.trim()
+  const root = textOf(fieldsOf(project).worktree)
   return root === "/" ? undefined : root
 }
 
@@ -53,6 +53,5 @@ export function toChatInfo(session: Session, now = Date.now()): ChatInfo {
     directory,
     model: sessionModel(session),
     agentID: textOf(session.agent),
-    revertMessageID: getSessionRevertMessageID(session),
   })
 }

@@ -14,7 +14,7 @@ const small = attachment("small", 4)
 const keptNames = (value: unknown) => parseAttachments(value).map(({ name }) => name)
 
 test("an attachment keeps its known fields only", () => {
-  expect(parseAttachments([{ ...small, name: " small ", path: "/etc" }])).toStrictEqual([small])
+  expect(parseAttachments([{ ...small, name: " small ", path: "/etc" }])).toStrictEqual([{ ...small, name: " small " }])
   expect(parseAttachments(small)).toEqual([])
 })
 
@@ -40,9 +40,9 @@ test("sizes are limited one by one and together, and a dropped attachment uses u
 const stored = ".zodezidez/documents/123e4567-e89b-42d3-a456-426614174000-"
 
 test("a staged document is matched without regard to case and separators", () => {
-  const path = `${stored}Отчёт.v2.pdf`
-  expect(parseStagedDocuments([{ name: " отчёт.v2.PDF ", path: path.replaceAll("/", "\\") }])).toEqual([
-    { name: "отчёт.v2.PDF", path },
+  const path = `${stored} Отчёт.v2.pdf`
+  expect(parseStagedDocuments([{ name: " отчёт.v2.PDF", path: path.replaceAll("/", "\\") }])).toEqual([
+    { name: " отчёт.v2.PDF", path },
   ])
 })
 

@@ -2,7 +2,7 @@
 import type { ModelRef, PromptAttachment, StagedDocument } from "../../../bridge/records/chat.ts"
 import { stagedFileName } from "../../chat/model/staged-documents.ts"
 import { isPositiveSafeInteger } from "../../util/integers.ts"
-import { listInput, recordInput, refuse, textInput, trimmedInput } from "./input.ts"
+import { isNonBlank, listInput, recordInput, refuse, textInput, trimmedInput } from "./input.ts"
 
 export const MAX_ATTACHMENT_SIZE_BYTES = 10 * 1024 * 1024
 /** All attachments of a prompt together, and also the limit of one PDF. */
@@ -19,12 +19,12 @@ const dataUrlSize = (dataUrl: string) => {
 
 const attachmentOf = (value: unknown): PromptAttachment | undefined => {
   const input = recordInput(value)
-  const name = trimmedInput(input.name)
+  const name = textInput(input.name)
   const mime = textInput(input.mime)
   const dataUrl = textInput(input.dataUrl)
   const { size } = input
   const limit = mime === "application/pdf" ? MAX_ATTACHMENTS_SIZE_BYTES : MAX_ATTACHMENT_SIZE_BYTES
-  if (!name || !(mime.startsWith("image/") || SUPPORTED_ATTACHMENT_MIMES.includes(mime))) return undefined
+  if (!isNonBlank(name) || !(mime.startsWith("image/") || SUPPORTED_ATTACHMENT_MIMES.includes(mime))) return undefined
   if (!dataUrl.startsWith(`data:${mime};base64,`)) return undefined
   if (!isPositiveSafeInteger(size) || size > limit || dataUrlSize(dataUrl) !== size) return undefined
   return { name, mime, dataUrl, size }
@@ -44,8 +44,8 @@ export const parseAttachments = (value: unknown): PromptAttachment[] => {
 export const parseStagedDocuments = (value: unknown): StagedDocument[] =>
   listInput(value).flatMap((item) => {
     const input = recordInput(item)
-    const name = trimmedInput(input.name)
-    const path = trimmedInput(input.path).replaceAll("\\", "/")
+    const name = textInput(input.name)
+    const path = textInput(input.path).replaceAll("\\", "/")
     const storedName = stagedFileName(path)
     return name.length <= 255 && storedName?.toLowerCase() === name.toLowerCase() ? [{ name, path }] : []
   })

@@ -32,6 +32,9 @@ export const bytesInput = (value: unknown): Uint8Array | undefined => {
 
 export const requiredName = (value: unknown, message: string) => trimmedInput(value) || refuse(message)
 
+/** The name of a file or folder, whose outer blanks belong to it. */
+export const fileName = (value: unknown, message: string) => (isNonBlank(value) ? value : refuse(message))
+
 /** Trimmed, and nothing when absent or blank. */
 export const shortText = (value: unknown, message: string, limit = 200) => {
   if (value === undefined) return undefined

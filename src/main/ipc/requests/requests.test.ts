@@ -39,7 +39,7 @@ const values = (count: number) => Object.fromEntries(Array.from({ length: count 
 validates(
   workspaceRef,
   workspace,
-  [{ directory: " /p " }, {}],
+  [{ directory: " /p " }, { directory: " /p " }],
   [{ directory: " " }, BAD_PROJECT],
   [{ kind: "ssh" }, BAD_PROJECT],
   [{ kind: "cloud" }, BAD_PROJECT],
@@ -66,6 +66,8 @@ validates(
   { workspace, path: " a", action: "discard" },
   [{ untracked: true }],
   [{ untracked: "true" }, {}],
+  [{ shown: { patch: "", additions: 1, deletions: 0 } }],
+  [{ shown: { patch: "" } }, BAD_FILE],
   [{ action: "stage", path: [" a", "b "] }],
   [{ path: ["a"] }, BAD_FILE],
   [{ action: "unstage", path: [] }, BAD_FILE],
@@ -79,8 +81,10 @@ validates(
   { workspace, message: text(10_000) },
   [{ message: ` ${text(10_000)}\n` }, {}],
   [{ message: text(10_001) }, "Сообщение коммита слишком длинное"],
+  [{ shown: { branch: "main", staged: "1" } }],
+  [{ shown: { branch: "main" } }, "Состояние Git указано некорректно"],
 )
-validates(git.gitPushRequest, { workspace })
+validates(git.gitSyncRequest, { workspace }, [{ branch: "main" }], [{ branch: 1 }, "Состояние Git указано некорректно"])
 validates(git.gitCommitFileRequest, { workspace, commitID: "aB".repeat(20), path: "a " }, [
   { commitID: `--output=${text(40)}` },
   "Git-коммит указан некорректно",
@@ -179,7 +183,7 @@ validates(ssh.sshWorkspaceUpdateRequest, { workspace: { kind: "ssh", workspaceID
 validates(
   ssh.sshDirectoryBrowseRequest,
   { ...connection, remotePath: "/temporary" },
-  [{ remotePath: null, path: " /home " }, { path: "/home" }],
+  [{ remotePath: null, path: " /home " }, { path: "/home " }],
   ...["home", "", null].map((path): Case => [{ path }, BAD_PATH]),
 )
 

@@ -45,7 +45,8 @@ export const sshWorkspaceUpdateRequest = (value: unknown): SshUpdateRequest => {
 /** Browsing comes before a folder is chosen, so the page's `remotePath` is ignored. */
 export const sshDirectoryBrowseRequest = (value: unknown): SshConnectionFields & SshBrowseRequest => {
   const input = recordInput(value)
-  const path = shortText(input.path, BAD_PATH, MAX_LENGTH)
-  if (input.path !== undefined && !path?.startsWith("/")) return refuse(BAD_PATH)
+  // Only the blanks at its end can belong to an absolute path.
+  const path = optional(input.path, isText, BAD_PATH)?.trimStart()
+  if (path !== undefined && !path.startsWith("/")) return refuse(BAD_PATH)
   return { ...sshWorkspaceRequest({ ...input, remotePath: "/temporary" }), ...(path && { path }) }
 }

@@ -38,14 +38,14 @@ function checked(fields: SshBrowseRequest, checkPath: () => string): SshConnecti
 
 export const connectRequest = (fields: SshConnectionFields) =>
   checked(fields, () => {
-    const path = fields.remotePath.trim()
+    const path = fields.remotePath.trimStart()
     if (!isProjectPath(path)) throw new Error("Укажите папку проекта на SSH-сервере, например /root/project")
     return path
   })
 
 export const browseRequest = (fields: SshBrowseRequest) =>
   checked(fields, () => {
-    const path = fields.path?.trim() || "/"
+    const path = fields.path || "/"
     if (!path.startsWith("/") || /[\\\0]|\/\.\.?(?:\/|$)/.test(path)) {
       throw new Error("Укажите корректный путь к удалённой папке")
     }

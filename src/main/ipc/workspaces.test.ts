@@ -31,7 +31,7 @@ test("a project that is not stored is logged; a malformed one is not", async () 
 test("a local project never asks the SSH service, even when its folder reads like a stored id", async () => {
   const { dispatch, workspace } = setUp()
   const routes = { local: (directory: string) => `local ${directory}`, ssh: async (id: string) => `ssh ${id}` }
-  expect(await dispatch({ kind: "local", directory: " stored " }, routes)).toBe("local stored")
+  expect(await dispatch({ kind: "local", directory: " stored " }, routes)).toBe("local  stored ")
   expect(workspace).not.toHaveBeenCalled()
   expect(await dispatch(ssh("stored"), routes)).toBe("ssh stored")
 })

@@ -2,13 +2,14 @@
 import { execFileSync } from "node:child_process"
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { at, repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { AbsolutePath } from "@zodezidez/schema/base"
 import { MessageID } from "@zodezidez/schema/v1/session"
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished } from "vitest"
 import { oldestNode } from "../../scripts/oldest-node/path.ts"
 import type { SshWorkspace } from "../bridge/records/workspace.ts"
-import { startStalledHost } from "../main/ssh/testing/scripted-host.ts"
+import { startPasswordHost, startStalledHost } from "../main/ssh/testing/scripted-host.ts"
 import {
   hasRemoteTerminal,
   hasSshd,
@@ -280,6 +281,37 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     expect(other.log().slice(seen)).not.toContain("Accepted")
     await connect(folder, other)
     await expect.poll(() => other.log().slice(seen)).toContain("Accepted")
+  })
+
+  it("asks a host that has refused the sign-in again only when the user opens the project", async () => {
+    const { bridge } = running
+    const refusing = await startPasswordHost("old")
+    onTestFinished(refusing.close)
+    const fields = { host: "127.0.0.1", port: refusing.port, username: "u", remotePath: "/srv", password: "old" }
+    const asked = await bridge.connectSshWorkspace(fields)
+    const trustedFingerprint = "fingerprint" in asked ? asked.fingerprint : ""
+    const result = await bridge.connectSshWorkspace({ ...fields, trustedFingerprint })
+    if (result.status !== "ready") throw new Error(JSON.stringify(result))
+    const { workspaceID } = result.workspace
+    const workspace = { kind: "ssh", workspaceID } as const
+    refusing.changePassword("new")
+
+    /** As when a turn ends in another project, while this one's stream tries to connect. */
+    async function connections() {
+      const before = refusing.sockets.length
+      for (let turn = 0; turn < 5; turn++) {
+        await bridge.getChatOverview()
+        expect(await bridge.getSshWorkspaceStatus(workspaceID)).toEqual({ connected: false })
+        await expect(bridge.listRunStatuses(workspace)).rejects.toThrow("SSH-сервер отклонил авторизацию")
+        await sleep(500)
+      }
+      return refusing.sockets.length - before
+    }
+    await bridge.subscribeEvents(workspace)
+    await connections()
+    expect(await connections()).toBe(0)
+    await bridge.openSshWorkspace(workspaceID)
+    expect(await connections()).toBe(1)
   })
 
   it("stores nothing of a cancelled connect", async () => {

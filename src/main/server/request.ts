@@ -23,8 +23,11 @@ export interface RequestOptions {
   readonly signal?: AbortSignal | undefined
 }
 
-/** The platform's own words for it, "fetch failed", would tell the user nothing. */
+/** The platform's own words, such as "fetch failed", would tell the user nothing. */
 function explain(error: unknown, { lost }: ServerAddress) {
+  if (error instanceof DOMException && error.name === "TimeoutError") {
+    return new Error("Сервер агента не ответил вовремя. Проверьте связь и повторите попытку.", { cause: error })
+  }
   if (!(error instanceof TypeError)) return error
   return lost?.aborted ? lost.reason : new Error("Нет связи с сервером агента", { cause: error })
 }

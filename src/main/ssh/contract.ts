@@ -23,6 +23,11 @@ export interface SshWorkspaceService {
   hasWorkspace(workspaceID: string): Promise<boolean>
   /** Starts nothing and never fails. */
   status(workspaceID: string): Promise<SshWorkspaceStatus>
+  /**
+   * For a user who asks for the project. A sign-in that its host has refused is tried again only then: the app itself
+   * asks for much, and a host that is refused too often shuts the user out.
+   */
+  allowSignIn(workspaceID: string): Promise<void>
 
   connect(fields: SshConnectionFields, report?: ReportProgress): Promise<SshConnectResult>
   /** A secret left empty keeps the stored one. Other fields may give the workspace another id. */

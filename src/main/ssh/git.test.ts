@@ -67,17 +67,23 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
     expect(repo.git("status", "--short")).toBe("")
     await expect(git.change({ action: "stage", path: "missing" })).rejects.toThrow(/^fatal: pathspec/)
     await expect(git.commit("nothing")).rejects.toThrow(/^Не удалось создать Git-коммит$/)
+    const branch = repo.git("branch", "--show-current")
+    const commit = () => git.commit("x", { branch: "other", staged: "" })
+    for (const act of [commit, () => git.pull("other"), () => git.push("other")]) {
+      await expect(act()).rejects.toThrow(`в проекте теперь ветка «${branch}», а не «other»`)
+    }
     await expect(git.commitFileDiff({ commitID: "1".repeat(40), path: "a" })).rejects.toThrow(/^fatal: /)
     expect(await git.checkRemote()).toMatchObject({ message: expect.stringContaining("на SSH-сервере") })
   })
 
-  it("gives a commit's hooks minutes, reads meanwhile, and ends them with the app", async () => {
+  it("gives a commit's hooks minutes, reads meanwhile, and ends them with the app or their project", async () => {
     const repo = repository({ a: "" })
     const hook = "#!/bin/sh\necho $$ > new; mv new pid\nuntil test -e done; do sleep 0.1; done\n"
     const leaving = "#!/bin/sh\nsleep 600 &\necho $! > left\n"
     writeFiles(repo.path, { ".git/hooks/pre-commit": hook, ".git/hooks/post-commit": leaving }, 0o755)
     const own = testService()
-    const git = (await own.git(await own.add(host.fields(repo.path))))!
+    const id = await own.add(host.fields(repo.path))
+    const git = (await own.git(id))!
     const hookStarts = () => expect.poll(() => existsSync(join(repo.path, "pid"))).toBe(true)
 
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
@@ -96,15 +102,23 @@ describe.skipIf(!hasSshd)(`Git on a host (${NO_SSHD})`, () => {
     process.kill(left)
 
     for (const name of ["pid", "done", ".git/hooks/post-commit"]) rmSync(join(repo.path, name))
-    const ended = expect(git.commit("slow")).rejects.toThrow("Aborted")
-    await hookStarts()
-    await own.stop()
-    expect(isRunning(Number(repo.text("pid")))).toBe(false)
-    await ended
+    const endedBy = async (end: () => Promise<unknown>) => {
+      const ended = expect(git.commit("slow")).rejects.toThrow("Aborted")
+      await hookStarts()
+      await end()
+      expect(isRunning(Number(repo.text("pid")))).toBe(false)
+      await ended
+      rmSync(join(repo.path, "pid"))
+    }
+    await endedBy(own.stop)
     // Signing out stops the service too, and the next user works on.
     repo.write({ a: "2", done: "" })
     repo.git("add", "a")
     await git.commit("again")
+    rmSync(join(repo.path, "done"))
+    repo.write({ a: "3" })
+    repo.git("add", "a")
+    await endedBy(() => own.remove(id))
   })
 
   it("takes only a missing origin for removed", async () => {

@@ -4,11 +4,12 @@ import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { ShellSecrets } from "../shell/contract.ts"
 import { createLongWork } from "../util/long-work.ts"
 import { unavailable } from "../util/unavailable.ts"
-import { type Connection, withConnection } from "./connection/connection.ts"
+import { type Connection, waitFor, withConnection } from "./connection/connection.ts"
 import { exec } from "./connection/exec.ts"
 import { installationName } from "./connection/installation.ts"
 import { findLayout } from "./connection/layout.ts"
 import { shellQuote } from "./connection/quote.ts"
+import { createSignIns } from "./connection/sign-ins.ts"
 import { openRemoteTerminal } from "./connection/terminal.ts"
 import type { SshWorkspaceService } from "./contract.ts"
 import { remoteFileSteps } from "./files/file-steps.ts"
@@ -22,7 +23,7 @@ import { browseRequest, connectRequest, updateRequest } from "./workspaces/reque
 import { createWorkspaceStore } from "./workspaces/store.ts"
 import { createWizard } from "./workspaces/wizard.ts"
 
-export interface SshNeeds extends Omit<RemoteServersNeeds, "installation"> {
+export interface SshNeeds extends Omit<RemoteServersNeeds, "installation" | "signIns"> {
   readonly secrets: ShellSecrets
   readonly userData: string
 }
@@ -31,9 +32,10 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const store = createWorkspaceStore(needs.secrets, needs.userData)
   let name: Promise<string> | undefined
   const installation = () => (name ??= installationName(needs.userData))
-  const wizard = createWizard(store)
-  const servers = createRemoteServers(store, { ...needs, installation })
-  const sessions = createSftpSessions(store, installation)
+  const signIns = createSignIns()
+  const wizard = createWizard(store, signIns)
+  const servers = createRemoteServers(store, { ...needs, installation, signIns })
+  const sessions = createSftpSessions(store, signIns, installation)
   const [serializeCommand, serializeLongCommand] = [createKeyedQueue(), createKeyedQueue()]
   const longWork = createLongWork()
 
@@ -43,9 +45,10 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     stopped?: AbortSignal,
   ) {
     stopped?.throwIfAborted()
-    const shared = await servers.connectionOf(id)
+    const sharing = servers.connectionOf(id)
+    const shared = await (stopped ? waitFor(stopped, sharing) : sharing)
     const run = (connection: Connection) => work(connection, stopped)
-    return shared ? run(shared) : withConnection(await store.require(id), run, stopped)
+    return shared ? run(shared) : withConnection(signIns.connect(await store.require(id), stopped), run)
   }
 
   const commandsOf =
@@ -56,7 +59,7 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const longCommandsOf =
     (id: string): WithCommandClient =>
     (work) =>
-      longWork.run((stopped) => serializeLongCommand(id, () => onConnection(id, work, stopped)))
+      longWork.run((stopped) => serializeLongCommand(id, () => onConnection(id, work, stopped)), id)
 
   const ifStored =
     <Answer>(answer: (record: SshWorkspaceRecord) => Answer | Promise<Answer>) =>
@@ -69,6 +72,8 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   async function forget(id: string) {
     await store.delete(id)
     sessions.end(id)
+    // Over the server's connection.
+    await longWork.stop(id)
     await servers.stop(id)
   }
 
@@ -85,6 +90,7 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     workspace: ifStored(publicWorkspace),
     hasWorkspace: async (id) => (await store.find(id)) !== undefined,
     status: async (id) => ({ connected: (await ifStored(isReachable)(id)) === true }),
+    allowSignIn: async (id) => void (await ifStored(signIns.allow)(id)),
 
     connect: async (fields, report) => wizard.connect(connectRequest(fields), report),
     async update(id, fields, report) {
@@ -113,7 +119,10 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
       commandsOf(id)(async (connection) =>
         mirrorSkills(connection, await findLayout(connection, id, await installation()), needs.skillFolder),
       ),
-    terminal: ifStored((record) => openRemoteTerminal(record, record.remotePath)),
+    terminal: ifStored(async (record) => {
+      signIns.allow(record)
+      return openRemoteTerminal(await signIns.connect(record), record.remotePath)
+    }),
 
     async stop() {
       wizard.cancelAll()

@@ -54,7 +54,12 @@ export const sshHandlers = ({ shell, sshWorkspaces, sshOverview }: Needs) => {
 
     "ssh:list": () => sshWorkspaces.list(),
     "ssh:is-workspace": (_, workspaceID) => sshWorkspaces.hasWorkspace(trimmedInput(workspaceID)),
+    "ssh:open": (_, workspaceID) => sshWorkspaces.allowSignIn(trimmedInput(workspaceID)),
     "ssh:status": (_, workspaceID) => sshWorkspaces.status(trimmedInput(workspaceID)),
-    "ssh:reconnect": (_, workspaceID) => sshWorkspaces.status(trimmedInput(workspaceID)),
+    "ssh:reconnect": async (_, value) => {
+      const workspaceID = trimmedInput(value)
+      await sshWorkspaces.allowSignIn(workspaceID)
+      return sshWorkspaces.status(workspaceID)
+    },
   } satisfies Handlers
 }

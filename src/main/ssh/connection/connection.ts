@@ -3,10 +3,19 @@ import { setMaxListeners } from "node:events"
 import { readFile } from "node:fs/promises"
 import type { Client, ConnectConfig } from "ssh2"
 import { sshAgentPath } from "./agent.ts"
-import { abortError, ConnectionLostError, isSignInFailure, sshConnectionErrorMessage } from "./errors.ts"
+import {
+  abortError,
+  ConnectionLostError,
+  isRefused,
+  isSignInFailure,
+  NoAnswerError,
+  sshConnectionErrorMessage,
+} from "./errors.ts"
 import { PrivateKeyError, privateKeyProblem } from "./private-key.ts"
 
 const READY_TIMEOUT_MS = 15_000
+/** For a channel or a port on an open connection. */
+export const OPENING_TIMEOUT_MS = 15_000
 const SSH_KEEPALIVE_INTERVAL_MS = 15_000
 const SSH_KEEPALIVE_COUNT_MAX = 3
 
@@ -102,6 +111,8 @@ export async function connectedClient(access: SshAccess, signal?: AbortSignal): 
     return await openClient({ ...config, ...(agent && { agent }) }, fingerprint, signal)
   } catch (error) {
     if (!agent || !(privateKeyPath || password) || error instanceof UntrustedHostKeyError) throw error
+    // The key and the password have been tried before the agent, and once is enough.
+    if (isRefused(error)) throw error
     if (!(error instanceof PrivateKeyError)) return openClient(config, fingerprint, signal)
     // The agent may hold the very key whose file can't be opened. If not, the file is what the user can mend.
     const { privateKey: _, ...withoutKey } = config
@@ -112,11 +123,10 @@ export async function connectedClient(access: SshAccess, signal?: AbortSignal): 
 }
 
 export async function withConnection<Result>(
-  access: SshAccess,
+  opening: Promise<Connection>,
   work: (connection: Connection) => Promise<Result>,
-  signal?: AbortSignal,
 ): Promise<Result> {
-  const connection = await connectedClient(access, signal)
+  const connection = await opening
   try {
     return await work(connection)
   } finally {
@@ -126,10 +136,18 @@ export async function withConnection<Result>(
 
 export type Callback<Value> = (error: Error | null | undefined, value?: Value) => void
 
-/** A call of the library as a promise. It fails when the signal is aborted: a lost connection may never call back. */
-export function ask<Value = void>(until: AbortSignal, call: (done: Callback<Value>) => unknown): Promise<Value> {
+/**
+ * A call of the library as a promise. It fails when the signal is aborted: a lost connection may never call back. With a
+ * limit it also fails when the host is silent for that long.
+ */
+export function ask<Value = void>(
+  until: AbortSignal,
+  call: (done: Callback<Value>) => unknown,
+  limitMs?: number,
+): Promise<Value> {
   const { promise, resolve, reject } = Promise.withResolvers<Value>()
   const abort = () => reject(until.reason)
+  const timer = limitMs && setTimeout(() => reject(new NoAnswerError()), limitMs)
   until.addEventListener("abort", abort)
   try {
     until.throwIfAborted()
@@ -137,5 +155,15 @@ export function ask<Value = void>(until: AbortSignal, call: (done: Callback<Valu
   } catch (error) {
     reject(error)
   }
-  return promise.finally(() => until.removeEventListener("abort", abort))
+  return promise.finally(() => {
+    clearTimeout(timer)
+    until.removeEventListener("abort", abort)
+  })
+}
+
+/** The outcome, or the signal's reason when that comes first. */
+export function waitFor<Value>(until: AbortSignal, outcome: Promise<Value>) {
+  // When the signal had been aborted before, nobody else listens.
+  outcome.catch(() => {})
+  return ask<Value>(until, (done) => outcome.then((value) => done(null, value), done))
 }

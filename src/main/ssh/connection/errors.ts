@@ -12,10 +12,27 @@ export class CommandTimeoutError extends Error {
   }
 }
 
+/** The host still has a connection, but not this answer. */
+export class NoAnswerError extends Error {
+  constructor() {
+    super("SSH-сервер не ответил вовремя. Проверьте его и повторите попытку.")
+  }
+}
+
 /** The login shell has run nothing of a command, whatever its exit code. */
 export class NotPosixShellError extends Error {
   constructor() {
     super("Пользователю SSH-сервера нужна POSIX-совместимая оболочка входа, например bash или zsh.")
+  }
+}
+
+/** The login shell may well be a POSIX one, but its start-up files keep commands, or their input, for themselves. */
+export class StartUpFilesError extends Error {
+  constructor() {
+    super(
+      "Файлы запуска оболочки на SSH-сервере, например .bashrc, не пропускают команды: они открывают другую оболочку, " +
+        "завершают работу или забирают ввод. Пусть они делают это только в терминале.",
+    )
   }
 }
 
@@ -48,7 +65,9 @@ export function sshConnectionErrorMessage(error: unknown): string {
   return message || "Не удалось подключиться по SSH. Проверьте адрес, ключ и доступ к серверу."
 }
 
+/** Whether the host has refused all that the connection had to show. */
+export const isRefused = (error: unknown) => error instanceof Error && error.message === SIGN_IN_REFUSED
+
 /** Whether a connection failed for want of a key that the host takes, and not on the way there. */
 export const isSignInFailure = (error: unknown) =>
-  error instanceof Error &&
-  (error.message === SIGN_IN_REFUSED || (error.cause as { level?: unknown } | undefined)?.level === "agent")
+  isRefused(error) || (error instanceof Error && (error.cause as { level?: unknown } | undefined)?.level === "agent")

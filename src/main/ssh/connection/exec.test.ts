@@ -2,9 +2,9 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { isRunning } from "@zodezidez/core/testing/is-running"
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { testService } from "../testing/service.ts"
-import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
+import { HINDERING_START_UP, hasSshd, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
 import { connectRequest } from "../workspaces/request.ts"
 import { type Connection, connectedClient } from "./connection.ts"
 import { exec } from "./exec.ts"
@@ -16,7 +16,7 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
 
   beforeAll(async () => {
     host = await startTestHost()
-    writeFileSync(join(host.home, ".bashrc"), "echo welcome; read answer")
+    writeFileSync(join(host.home, ".bashrc"), HINDERING_START_UP)
     connection = await connectedClient(connectRequest(host.fields("/a")).access)
   })
   afterAll(() => host?.close())
@@ -67,6 +67,22 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     const message = "Пользователю SSH-сервера нужна POSIX-совместимая оболочка входа, например bash или zsh."
     expect(await testService().connect(fish.fields(fish.home))).toEqual({ status: "unavailable", message })
   })
+
+  it.each(["cat >> taken", "exec cat >> taken", "exit"])(
+    "fails where a start-up file has %j, and gives it nothing to run",
+    async (startUp) => {
+      const own = await startTestHost()
+      onTestFinished(own.close)
+      writeFileSync(join(own.home, ".bashrc"), `cd; touch taken; ${startUp}`)
+      vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+      onTestFinished(() => void vi.useRealTimers())
+      const answer = testService().connect(own.fields(own.home))
+      await expect.poll(() => existsSync(join(own.home, "taken"))).toBe(true)
+      vi.advanceTimersByTime(10_000)
+      expect(await answer).toMatchObject({ message: expect.stringMatching(/^Файлы запуска оболочки/) })
+      expect(readFileSync(join(own.home, "taken"), "utf8")).toMatch(/^\n*$/)
+    },
+  )
 
   it("times out", () =>
     expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out"))

@@ -2,19 +2,22 @@
 import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2"
 import { MAX_FILE_SIZE } from "../../../bridge/records/files.ts"
 import { readBody } from "../../util/read-body.ts"
-import { ask, type Callback, type Connection } from "./connection.ts"
-import { ConnectionLostError } from "./errors.ts"
+import { ask, type Callback, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"
+import { ConnectionLostError, NoAnswerError } from "./errors.ts"
 
 const END_OF_FILE = 1
 const NO_SUCH_FILE = 2
-/** What OpenSSH sends in one answer. */
-const READ_BYTES = 255 * 1024
+/** What OpenSSH sends and takes at once. */
+const PIECE_BYTES = 255 * 1024
 /** About 250,000 files. */
 const MAX_LISTING_BYTES = 100_000_000
 /** What an entry takes besides its names. */
 const ENTRY_BYTES = 300
 
-const NOT_OPENED = "SSH-сервер не открыл SFTP. Возможно, файлы запуска оболочки печатают там текст."
+/** While an answer is due. The host takes the steps in turn, so any answer shows that it works on. */
+const SILENCE_TIMEOUT_MS = 30_000
+
+const NOT_OPENED = "SSH-сервер не открыл SFTP. Возможно, файлы запуска оболочки печатают там текст или ждут ввода."
 
 /** A host may start SFTP through the login shell. Text in its place makes the library itself fail, with the connection. */
 function explainOpening(error: unknown) {
@@ -26,22 +29,39 @@ function explainOpening(error: unknown) {
 export type Sftp = Awaited<ReturnType<typeof openSftp>>
 
 export async function openSftp({ client, closed: connectionClosed }: Connection) {
-  const session = await ask<SFTPWrapper>(connectionClosed, (done) => client.sftp(done)).catch((error: unknown) => {
+  const opening = ask<SFTPWrapper>(connectionClosed, (done) => client.sftp(done), OPENING_TIMEOUT_MS)
+  const session = await opening.catch((error: unknown) => {
     throw explainOpening(error)
   })
   const ending = new AbortController()
   const ended = (cause?: unknown) => ending.abort(new ConnectionLostError(cause))
   session.on("error", ended).on("end", ended).on("close", ended)
   const closed = AbortSignal.any([connectionClosed, ending.signal])
-  const step = <Value = void>(call: (done: Callback<Value>) => unknown) => ask(closed, call)
+
+  let due = 0
+  let silence: NodeJS.Timeout | undefined
+  function heard() {
+    clearTimeout(silence)
+    if (due > 0) silence = setTimeout(() => ending.abort(new NoAnswerError()), SILENCE_TIMEOUT_MS)
+  }
+
+  async function step<Value = void>(call: (done: Callback<Value>) => unknown) {
+    if (++due === 1) heard()
+    try {
+      return await ask(closed, call)
+    } finally {
+      due--
+      heard()
+    }
+  }
 
   /** The library's own way trusts the size that a host names, and reads without end when that is 0. */
   async function* contentOf(path: string) {
     const handle = await step<Buffer>((done) => session.open(path, "r", done))
     try {
       for (let position = 0; ; ) {
-        const piece = Buffer.allocUnsafe(READ_BYTES)
-        const size = await step<number>((done) => session.read(handle, piece, 0, READ_BYTES, position, done))
+        const piece = Buffer.allocUnsafe(PIECE_BYTES)
+        const size = await step<number>((done) => session.read(handle, piece, 0, PIECE_BYTES, position, done))
         if (size === 0) return
         yield piece.subarray(0, size)
         position += size
@@ -71,13 +91,19 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
     throw new Error("В папке слишком много файлов")
   }
 
+  async function write(handle: Buffer, data: Buffer) {
+    for (let position = 0; position < data.length; position += PIECE_BYTES) {
+      const size = Math.min(PIECE_BYTES, data.length - position)
+      await step((done) => session.write(handle, data, position, size, position, done))
+    }
+  }
+
   /** Fails when the name is taken. A full disk leaves no part of the file behind. */
   async function create(path: string, bytes: Uint8Array, mode = 0o666) {
     const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
     const handle = await step<Buffer>((done) => session.open(path, "wx", { mode }, done))
     try {
-      const written = step((done) => session.write(handle, data, 0, data.length, 0, done))
-      await written.finally(() => step((done) => session.close(handle, done)))
+      await write(handle, data).finally(() => step((done) => session.close(handle, done)))
     } catch (error) {
       await isDone(step((done) => session.unlink(path, done)))
       throw error
@@ -94,7 +120,7 @@ export async function openSftp({ client, closed: connectionClosed }: Connection)
     readFile: (path: string) => readBody(contentOf(path), MAX_FILE_SIZE),
     create,
     upload: (source: string, path: string, mode: number) =>
-      step((done) => session.fastPut(source, path, { mode }, done)),
+      step((done) => session.fastPut(source, path, { mode, step: heard }, done)),
     chmod: (path: string, mode: number) => step((done) => session.chmod(path, mode, done)),
     mkdir: (path: string) => step((done) => session.mkdir(path, done)),
     /** Fails when the new name is taken. */

@@ -1,14 +1,95 @@
-// An interactive shell in the project's folder, on a connection of its own.
+// An interactive shell in the project's folder, on a connection that ends with it. A script enters the folder and then becomes
+// the shell: a command typed into the shell could answer a question of its start-up files instead.
 import type { ClientChannel } from "ssh2"
 import type { Terminal } from "../../terminals/contract.ts"
-import { ask, connectedClient, type SshAccess } from "./connection.ts"
+import { ask, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"
+import { exec } from "./exec.ts"
 import { shellQuote } from "./quote.ts"
+import { BEFORE_ANNOUNCEMENT, BEFORE_INPUT, FIND_INPUT, findAnnouncement, hostScript } from "./script.ts"
 
-export async function openRemoteTerminal(access: SshAccess, directory: string): Promise<Terminal> {
-  const enter = `cd ${shellQuote(directory)} || exit\n`
-  const { client, closed, end } = await connectedClient(access)
-  const window = { term: "xterm-256color", cols: 80, rows: 24 }
-  const channel = await ask<ClientChannel>(closed, (done) => client.shell(window, done)).catch((error: unknown) => {
+/** Clears the screen, in an order of its own by which it is known. */
+const BEGIN = "\x1b[2J\x1b[3J\x1b[H"
+/** Most shells print it when they wait for a command. */
+const AT_PROMPT = "\x1b[?2004h"
+/** More than start-up files usually take. */
+const TAKEN_OVER_MS = 10_000
+
+const terminalScript = (directory: string) => `${FIND_INPUT}
+printf '${BEGIN}'
+cd ${shellQuote(directory)} || exit
+exec "\${SHELL:-/bin/sh}" -l`
+
+/** Only a host with a /proc knows. */
+const isElsewhere = (connection: Connection, shell: string, directory: string) =>
+  exec(
+    connection,
+    `at=$(readlink /proc/${shell}/cwd) && test "$at" != "$(cd ${shellQuote(directory)} && pwd -P)"`,
+  ).then(
+    ({ exitCode }) => exitCode === 0,
+    () => false,
+  )
+
+/** Looks at all that is printed until something is found. */
+const search = <Found>(channel: ClientChannel, find: (printed: string) => Found) =>
+  new Promise<NonNullable<Found>>((resolve) => {
+    let end = ""
+    channel.on("data", function read(text: string) {
+      end = end.slice(-100) + text
+      const found = find(end)
+      if (!found) return
+      channel.off("data", read)
+      resolve(found)
+    })
+  })
+
+/** Answers when the user may have the terminal, with what was printed for them. The channel is then paused. */
+function entered(connection: Connection, channel: ClientChannel, directory: string): Promise<string> {
+  const { promise, resolve } = Promise.withResolvers<string>()
+  const enter = ` cd ${shellQuote(directory)}`
+  let printed = ""
+  let shell: string | undefined
+
+  const show = (text: string) => {
+    clearTimeout(timer)
+    channel.off("data", read).pause()
+    resolve(text)
+  }
+  const read = (text: string) => {
+    printed += text
+    const begin = printed.indexOf(BEGIN)
+    if (begin !== -1) show(printed.slice(begin))
+  }
+  /** Start-up files have opened another shell instead, as some do in a terminal only. */
+  const takeOver = () => {
+    if (shell) return
+    channel.write(`${enter}; clear\r`)
+    show(printed)
+  }
+  const timer = setTimeout(takeOver, TAKEN_OVER_MS)
+
+  channel.on("data", read).on("close", () => show(printed))
+  channel.write(BEFORE_ANNOUNCEMENT)
+  // Perhaps only when the user has left that other shell.
+  void search(channel, findAnnouncement).then(({ group }) => {
+    shell = group
+    channel.write(BEFORE_INPUT)
+  })
+  void search(channel, (text) => text.includes(AT_PROMPT)).then(async () => {
+    if (!shell) takeOver()
+    else if (await isElsewhere(connection, shell, directory)) channel.write(`${enter}\r`)
+  })
+  return promise
+}
+
+export async function openRemoteTerminal(connection: Connection, directory: string): Promise<Terminal> {
+  const { client, closed, end } = connection
+  const pty = { term: "xterm-256color", cols: 80, rows: 24 }
+  const opening = ask<ClientChannel>(
+    closed,
+    (done) => client.exec(hostScript(terminalScript(directory)), { pty }, done),
+    OPENING_TIMEOUT_MS,
+  )
+  const channel = await opening.catch((error: unknown) => {
     end()
     throw error
   })
@@ -19,7 +100,8 @@ export async function openRemoteTerminal(access: SshAccess, directory: string): 
     closed.addEventListener("abort", () => resolve(1))
   })
   void exited.then(end)
-  channel.setEncoding("utf8").write(enter)
+  channel.setEncoding("utf8")
+  const first = await entered(connection, channel, directory)
 
   return {
     write: (text) => void channel.write(text),
@@ -30,7 +112,10 @@ export async function openRemoteTerminal(access: SshAccess, directory: string): 
       channel.close()
       end()
     },
-    onData: (listener) => void channel.on("data", listener),
+    onData(listener) {
+      if (first) listener(first)
+      channel.on("data", listener).resume()
+    },
     onExit: (listener) => void exited.then((exitCode) => listener({ exitCode })),
   }
 }

@@ -3,7 +3,7 @@ import { chmodSync, existsSync, linkSync, lstatSync, readdirSync, statSync, syml
 import { join } from "node:path"
 import { at, type Files, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { hasSmallDisk, NO_SMALL_DISK, smallDiskArguments } from "@zodezidez/core/testing/small-disk"
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
 import { NOT_UTF8 } from "../../project-files/content.ts"
 import { NAME_TAKEN } from "../../project-files/rules.ts"
 import { unavailable } from "../../util/unavailable.ts"
@@ -44,12 +44,21 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
     ])
   })
 
-  it.each(["Привет", "Hello"])("fail with the reason where a start-up file prints %s", async (text) => {
-    const talkative = await startTestHost({ settings: [`ForceCommand echo ${text}; exec ${SFTP_SERVER}`] })
-    onTestFinished(talkative.close)
-    const answer = await service.browseDirectories({ ...talkative.fields("/"), path: "/" })
-    expect(answer).toMatchObject({ message: expect.stringContaining("файлы запуска оболочки") })
-  })
+  it.each(["echo Привет", "echo Hello", "read answer"])(
+    "fail with the reason where a start-up file has %j",
+    async (startUp) => {
+      const begun = join(temporaryFolder(), "begun")
+      const settings = [`ForceCommand touch ${begun}; ${startUp}; exec ${SFTP_SERVER}`]
+      const talkative = await startTestHost({ settings })
+      onTestFinished(talkative.close)
+      vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+      onTestFinished(() => void vi.useRealTimers())
+      const answer = service.browseDirectories({ ...talkative.fields("/"), path: "/" })
+      await expect.poll(() => existsSync(begun)).toBe(true)
+      vi.advanceTimersByTime(15_000)
+      expect(await answer).toMatchObject({ message: expect.stringContaining("файлы запуска оболочки") })
+    },
+  )
 
   it("are read by their size and kind", async () => {
     const { files, inside } = await open({ "a.ts": "ю", "a.dart": "", "a.png": "A", large: "", huge: "" })

@@ -1,9 +1,9 @@
 // One long-lived SFTP session for each workspace, on a connection of its own, so that a click in the file tree pays for
 // no handshake. A session that has ended is forgotten, and the next use opens another.
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
-import { connectedClient } from "../connection/connection.ts"
 import { findLayout, type RemoteLayout } from "../connection/layout.ts"
 import { openSftp, type Sftp } from "../connection/sftp.ts"
+import type { SignIns } from "../connection/sign-ins.ts"
 import type { WorkspaceStore } from "../workspaces/store.ts"
 import { overwrite } from "./overwrite.ts"
 
@@ -23,13 +23,13 @@ interface Entry {
   readonly ending: AbortController
 }
 
-export function createSftpSessions(store: WorkspaceStore, installation: () => Promise<string>) {
+export function createSftpSessions(store: WorkspaceStore, signIns: SignIns, installation: () => Promise<string>) {
   const entries = new Map<string, Entry>()
   const fileTurns = createKeyedQueue()
 
   async function startSftp(id: string, ending: AbortController): Promise<SftpSession> {
     const record = await store.require(id)
-    const connection = await connectedClient(record, ending.signal)
+    const connection = await signIns.connect(record, ending.signal)
     if (ending.signal.aborted) connection.end()
     ending.signal.addEventListener("abort", connection.end)
     const sftp = await openSftp(connection)

@@ -12,7 +12,16 @@ import { formatApiError } from "../../util/api-error.ts"
 import type { Secrets } from "./scripts.ts"
 import { TETHER_HEADER, tetherOf } from "./tether.ts"
 
-const { password, token }: Secrets = JSON.parse(readFileSync(0, "utf8"))
+function readSecrets(): Secrets {
+  try {
+    return JSON.parse(readFileSync(0, "utf8"))
+  } catch {
+    // The error would quote them, and the user is shown the log.
+    throw new Error("Сервер не получил данные для запуска")
+  }
+}
+
+const { password, token } = readSecrets()
 const { RADAD_READY_FILE = "", RADAD_TETHERED, ZODEZIDEZ_GATEWAY_URL } = process.env
 // The server reads its environment as it loads.
 Object.assign(process.env, secretVariables(password, token))

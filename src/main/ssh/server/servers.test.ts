@@ -10,7 +10,14 @@ import { healthCheck } from "../../server/request.ts"
 import { installationName } from "../connection/installation.ts"
 import type { SshNeeds } from "../service.ts"
 import { testService } from "../testing/service.ts"
-import { hasSshd, hasSystemRuntime, NO_SSHD, startTestHost, type TestHost } from "../testing/test-host.ts"
+import {
+  HINDERING_START_UP,
+  hasSshd,
+  hasSystemRuntime,
+  NO_SSHD,
+  startTestHost,
+  type TestHost,
+} from "../testing/test-host.ts"
 
 const HEALTHY = `
 import { once } from "node:events"
@@ -29,6 +36,7 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
   let startScript: string
   beforeAll(async () => {
     host = await startTestHost()
+    writeFiles(host.home, { ".bashrc": HINDERING_START_UP })
     startScript = join((await ensureBuilt(["server"])).server, "remote-server.js")
   }, 180_000)
   afterAll(() => host?.close())
@@ -167,6 +175,12 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
     await (await open({ serverFolder: bundle({ "files/a.txt": "two" }) })).start()
     const added = builds().filter((name) => !before.includes(name))
     expect(added.map((name) => readFileSync(own(`remote/${name}/files/a.txt`), "utf8"))).toEqual(["two"])
+  })
+
+  it("is not started where the host has no room for it, and the reason is told", async () => {
+    const full = await startTestHost({ sftp: "internal-sftp -P write" })
+    onTestFinished(full.close)
+    await expect((await open({}, full)).start()).rejects.toThrow("Проверьте свободное место на его диске")
   })
 
   it("loses a skill that was removed here", async () => {

@@ -4,6 +4,7 @@ import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import type { WriteDiagnostic } from "../../diagnostics/record.ts"
 import type { ServerHandle } from "../../server/handle.ts"
 import { CANCELLED } from "../connection/errors.ts"
+import type { SignIns } from "../connection/sign-ins.ts"
 import type { ReportProgress } from "../contract.ts"
 import type { WorkspaceStore } from "../workspaces/store.ts"
 import { type Bundles, readBundles } from "./deploy.ts"
@@ -17,6 +18,7 @@ export interface RemoteServersNeeds {
   readonly gatewayUrl: string
   /** The name of this installation on hosts. */
   readonly installation: () => Promise<string>
+  readonly signIns: SignIns
   readonly writeDiagnostic: WriteDiagnostic
 }
 
@@ -29,7 +31,7 @@ interface Entry {
 }
 
 export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersNeeds) {
-  const { serverFolder, skillFolder, gatewayUrl, installation, writeDiagnostic } = needs
+  const { serverFolder, skillFolder, gatewayUrl, installation, signIns, writeDiagnostic } = needs
   const entries = new Map<string, Entry>()
   const stops = new Set<Promise<void>>()
   const inTurn = createKeyedQueue()
@@ -66,7 +68,7 @@ export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersN
         const record = await store.find(id)
         if (!record) return undefined
         report?.({ stage: "starting-server", remotePath: record.remotePath })
-        const settings = { record, token, gatewayUrl, skillFolder, installation: await installation(), signal }
+        const settings = { record, token, gatewayUrl, skillFolder, installation: await installation(), signIns, signal }
         entry.running = await startServer({ ...settings, bundles: bundles(), onGone: stop })
         signal.throwIfAborted()
         writeDiagnostic({ event: "ssh", code: "sidecar-ready", workspaceID: id })

@@ -6,8 +6,9 @@ import { SERVER_USERNAME } from "../../server/protocol.ts"
 import { healthCheck, type ServerAddress } from "../../server/request.ts"
 import { formatApiError } from "../../util/api-error.ts"
 import { isLoopbackUrl } from "../../util/network.ts"
-import { type Connection, connectedClient } from "../connection/connection.ts"
+import type { Connection } from "../connection/connection.ts"
 import { exec, execOrFail } from "../connection/exec.ts"
+import type { SignIns } from "../connection/sign-ins.ts"
 import type { SshWorkspaceRecord } from "../workspaces/record.ts"
 import { type Bundles, deployBundle } from "./deploy.ts"
 import { forwardGateway } from "./gateway-relay.ts"
@@ -28,6 +29,7 @@ export interface Start {
   readonly skillFolder: string
   readonly installation: string
   readonly bundles: Promise<Bundles>
+  readonly signIns: SignIns
   readonly signal: AbortSignal
   /** The server or its connection has ended. Called only after the start has succeeded, perhaps more than once. */
   onGone(): void
@@ -106,7 +108,7 @@ async function run(connection: Connection, start: Start): Promise<RunningRemoteS
 }
 
 export async function startServer(start: Start): Promise<RunningRemoteServer> {
-  const connection = await connectedClient(start.record, start.signal)
+  const connection = await start.signIns.connect(start.record, start.signal)
   try {
     return await run(connection, start)
   } catch (error) {

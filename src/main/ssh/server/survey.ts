@@ -9,13 +9,18 @@ import type { DeployTarget } from "./deploy.ts"
 
 export const SYSTEM_NODES = ["/usr/local/bin/node", "/opt/homebrew/bin/node", "/usr/bin/node"]
 
-/** Prints the path and the version of the first Node from 22.16 on, and names those passed over on standard error. */
+/**
+ * Prints the path and the version of the first Node from 22.16 on, and names those passed over on standard error. A
+ * version manager's script may end the shell that loads it.
+ */
 const RUNTIME_SEARCH = `
-test -z "\${ZSH_VERSION-}" || setopt null_glob
-for init in "\${NVM_DIR:-$HOME/.nvm}/nvm.sh" "$HOME/.nvm/nvm.sh"; do
-  if test -f "$init"; then . "$init" >/dev/null 2>&1; break; fi
-done
-for candidate in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node \\
+managed=$(
+  for init in "\${NVM_DIR:-$HOME/.nvm}/nvm.sh" "$HOME/.nvm/nvm.sh"; do
+    if test -f "$init"; then NVM_DIR=\${init%/*}; . "$init" >/dev/null 2>&1; break; fi
+  done
+  command -v node
+)
+for candidate in "$managed" "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node \\
   "$HOME/.volta/bin/node" "$HOME/.local/bin/node" "$HOME/.asdf/shims/node" ${SYSTEM_NODES.join(" ")}; do
   test -f "$candidate" && test -x "$candidate" && version=$("$candidate" --version 2>/dev/null) || continue
   case $version in

@@ -2,7 +2,8 @@
 import { once } from "node:events"
 import { connect, createServer, type Server, type Socket } from "node:net"
 import type { ClientChannel } from "ssh2"
-import { ask, type Connection } from "../connection/connection.ts"
+import { ask, type Connection, OPENING_TIMEOUT_MS } from "../connection/connection.ts"
+import { NoAnswerError } from "../connection/errors.ts"
 
 const LOOPBACK = "127.0.0.1"
 /** The host's reason for a refused channel when nothing listens at the port. */
@@ -35,8 +36,10 @@ export function createTunnel(connection: Connection, remotePort: number, onRefus
   const server = createServer({ noDelay: true }, async (socket) => {
     const { remoteAddress = LOOPBACK, remotePort: peerPort = 0 } = socket
     try {
-      const channel = await ask<ClientChannel>(closed, (done) =>
-        client.forwardOut(remoteAddress, peerPort, LOOPBACK, remotePort, done),
+      const channel = await ask<ClientChannel>(
+        closed,
+        (done) => client.forwardOut(remoteAddress, peerPort, LOOPBACK, remotePort, done),
+        OPENING_TIMEOUT_MS,
       )
       if (socket.destroyed) channel.resume().close()
       else join(socket, channel)
@@ -55,8 +58,10 @@ export function createReverseTunnel({ client, closed }: Connection, localPort: n
     join(socket, accept())
     socket.on("error", () => socket.destroy())
   })
-  return ask<number>(closed, (done) => client.forwardIn(LOOPBACK, 0, done)).catch((cause: unknown) => {
+  const opening = ask<number>(closed, (done) => client.forwardIn(LOOPBACK, 0, done), OPENING_TIMEOUT_MS)
+  return opening.catch((cause: unknown) => {
     closed.throwIfAborted()
+    if (cause instanceof NoAnswerError) throw cause
     throw new Error("SSH-сервер запрещает обратное перенаправление портов", { cause })
   })
 }

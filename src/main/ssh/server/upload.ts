@@ -1,10 +1,10 @@
 // Copies files to a host in a way that nobody ever sees half of them: into a folder aside, which is then put in place.
 import { randomUUID } from "node:crypto"
 import { posix } from "node:path"
-import { ask, type Connection } from "../connection/connection.ts"
+import { type Connection, waitFor } from "../connection/connection.ts"
 import { exec, execOrFail } from "../connection/exec.ts"
 import { shellQuote } from "../connection/quote.ts"
-import { openSftp } from "../connection/sftp.ts"
+import { isRefusal, openSftp } from "../connection/sftp.ts"
 import type { LocalFile } from "./local-tree.ts"
 
 const ASIDE = ".upload-"
@@ -29,9 +29,10 @@ async function copy(connection: Connection, files: readonly LocalFile[], folder:
     }
   }
   try {
-    await ask(signal ?? sftp.closed, (done) =>
-      Promise.all(Array.from({ length: FILES_AT_ONCE }, work)).then(() => done(null), done),
-    )
+    await waitFor(signal ?? sftp.closed, Promise.all(Array.from({ length: FILES_AT_ONCE }, work)))
+  } catch (error) {
+    // The folder is new and the user's own, and SFTP has no word for a full disk.
+    throw isRefusal(error) ? new Error(`${FAILURE}. Проверьте свободное место на его диске.`, { cause: error }) : error
   } finally {
     sftp.end()
   }

@@ -9,6 +9,7 @@ export const noSshWorkspaces: SshWorkspaceService = {
   workspace: nothing,
   hasWorkspace: async () => false,
   status: async () => ({ connected: false }),
+  allowSignIn: nothing,
   connect: unavailable,
   update: unavailable,
   browseDirectories: unavailable,

@@ -36,12 +36,13 @@ function serveEndlessFolder(sftp: SFTPWrapper) {
 }
 
 /** Every command succeeds there, and prints only the line by which a POSIX shell announces it. */
-export function startPasswordHost(password: string) {
+export async function startPasswordHost(password: string) {
+  let accepted = password
   const hostKeys = [ssh2.utils.generateKeyPairSync("ecdsa", { bits: 256 }).private]
   const server = new ssh2.Server({ hostKeys }, (client) => {
     client.on("error", () => {})
     client.on("authentication", (attempt) =>
-      attempt.method === "password" && attempt.password === password
+      attempt.method === "password" && attempt.password === accepted
         ? attempt.accept()
         : attempt.reject(["publickey", "password"]),
     )
@@ -56,5 +57,11 @@ export function startPasswordHost(password: string) {
         }),
     )
   })
-  return listen((socket) => server.injectSocket(socket))
+  const host = await listen((socket) => server.injectSocket(socket))
+  return {
+    ...host,
+    changePassword(next: string) {
+      accepted = next
+    },
+  }
 }

@@ -2,7 +2,7 @@
 // "remote" files and processes directly.
 import { type ChildProcess, execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
-import { existsSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { type AddressInfo, createServer } from "node:net"
 import { userInfo } from "node:os"
 import { join } from "node:path"
@@ -20,11 +20,22 @@ const isRoot = process.getuid?.() === 0
 /** Only root's server can hand out a pseudo-terminal. */
 export const hasRemoteTerminal = isRoot
 
+/** What a .bashrc may ask and print, and do to the words, options and variables of its shell. */
+export const HINDERING_START_UP = `
+echo welcome; read answer
+cd() { builtin cd "$@" && ls; }; test() { false; }; printf() { echo "$@"; }; kill() { :; }
+export -f cd test printf kill
+shopt -s expand_aliases failglob; alias cat=tac exec=echo read=true
+export CDPATH=/tmp; IFS=e; set -euf -o noclobber`
+
 export interface TestHostOptions {
   /** The `node` that is first on the host's PATH; that of the test when not given. */
   readonly node?: string | undefined
   /** More lines of the server's configuration. */
   readonly settings?: readonly string[]
+  readonly sftp?: string
+  /** The user's login shell there; only root's server can give another than this machine's. */
+  readonly shell?: string | undefined
 }
 
 export type TestHost = Awaited<ReturnType<typeof startTestHost>>
@@ -66,11 +77,16 @@ function kill(pid: number) {
   }
 }
 
-async function listen(config: string, onLog: (text: string) => void): Promise<ChildProcess> {
+/** For root, the server needs /run/sshd. That is made, and the user's shell changed, where nobody else sees it. */
+const IN_OWN_MOUNTS = `
+mount -t tmpfs tmpfs /run && mkdir -m 755 /run/sshd && mount --bind "$1" /etc/passwd || exit
+shift
+exec "$@"`
+
+async function listen(config: string, accounts: string, onLog: (text: string) => void): Promise<ChildProcess> {
   const command = [SSHD, "-D", "-e", "-f", config]
-  // For root it needs /run/sshd, which is made where nobody else sees it.
-  const ownRun = ["unshare", "-m", "sh", "-c", 'mount -t tmpfs tmpfs /run && mkdir -m 755 /run/sshd && exec "$@"', "sh"]
-  const [program = "", ...args] = isRoot ? [...ownRun, ...command] : command
+  const ownMounts = ["unshare", "-m", "sh", "-c", IN_OWN_MOUNTS, "sh", accounts]
+  const [program = "", ...args] = isRoot ? [...ownMounts, ...command] : command
   const sshd = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] })
   const killWithTest = () => sshd.kill()
   process.once("exit", killWithTest)
@@ -86,14 +102,19 @@ async function listen(config: string, onLog: (text: string) => void): Promise<Ch
   })
 }
 
-export async function startTestHost({ node = process.execPath, settings = [] }: TestHostOptions = {}) {
+export async function startTestHost({
+  node = process.execPath,
+  settings = [],
+  sftp = "internal-sftp",
+  shell,
+}: TestHostOptions = {}) {
   const folder = temporaryFolder({
     "home/.gitconfig": "[user]\nname = Remote\nemail = remote@example.com\n",
     "bin/.keep": "",
   })
   const own = (name: string) => join(folder, name)
   const [home, hostKey, privateKeyPath] = [own("home"), own("host-key"), own("user-key")]
-  const { username } = userInfo()
+  const { username, uid, gid, shell: ownShell } = userInfo()
   const port = await freePort()
   makeKey(hostKey)
   makeKey(privateKeyPath)
@@ -108,10 +129,12 @@ export async function startTestHost({ node = process.execPath, settings = [] }: 
     "StrictModes no",
     "PasswordAuthentication no",
     "PermitUserRC no",
-    "Subsystem sftp internal-sftp",
+    `Subsystem sftp ${sftp}`,
     `SetEnv HOME=${home} PATH=${own("bin")}:/usr/bin:/bin`,
   ]
   writeFileSync(own("sshd_config"), `${config.join("\n")}\n`)
+  const account = [username, "x", uid, gid, "", home, shell ?? ownShell].join(":")
+  writeFileSync(own("passwd"), `${account}\n${readFileSync("/etc/passwd", "utf8")}`)
   let sshd: ChildProcess | undefined
   const log: string[] = []
 
@@ -124,7 +147,7 @@ export async function startTestHost({ node = process.execPath, settings = [] }: 
   }
 
   async function start() {
-    sshd ??= await listen(own("sshd_config"), (text) => log.push(text))
+    sshd ??= await listen(own("sshd_config"), own("passwd"), (text) => log.push(text))
   }
 
   async function stop() {

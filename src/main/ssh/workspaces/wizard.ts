@@ -2,11 +2,18 @@
 // cancelled by its id, and answers a failure as a record.
 import type { SshBrowseResult, SshConnectResult, SshHostKeyUntrusted } from "../../../bridge/records/ssh.ts"
 import { unavailable } from "../../util/unavailable.ts"
-import { type Connection, type SshAccess, UntrustedHostKeyError, withConnection } from "../connection/connection.ts"
+import {
+  type Connection,
+  connectedClient,
+  type SshAccess,
+  UntrustedHostKeyError,
+  withConnection,
+} from "../connection/connection.ts"
 import { sshConnectionErrorMessage } from "../connection/errors.ts"
 import { exec } from "../connection/exec.ts"
 import { shellQuote } from "../connection/quote.ts"
 import { isSafeEntryName, openSftp, unlessRefused } from "../connection/sftp.ts"
+import type { SignIns } from "../connection/sign-ins.ts"
 import type { ReportProgress } from "../contract.ts"
 import { publicWorkspace, stableWorkspaceID, workspaceRecord } from "./record.ts"
 import type { SshConnectionRequest } from "./request.ts"
@@ -24,7 +31,7 @@ async function listDirectories(connection: Connection, path: string): Promise<Ss
   return { status: "ready", path, directories: directories.sort(new Intl.Collator().compare) }
 }
 
-export function createWizard(store: WorkspaceStore) {
+export function createWizard(store: WorkspaceStore, signIns: SignIns) {
   const operations = new Map<AbortController, string | undefined>()
 
   async function untrusted({ host, port }: SshAccess, fingerprint: string): Promise<SshHostKeyUntrusted> {
@@ -52,21 +59,29 @@ export function createWizard(store: WorkspaceStore) {
         const { access, path: remotePath } = request
         const stored = await store.find(stableWorkspaceID(access, remotePath))
         const record = workspaceRecord(access, remotePath, access.fingerprint ?? stored?.fingerprint ?? "")
-        const checkDirectory = (connection: Connection) => {
+        const checkDirectory = async (connection: Connection) => {
           report?.({ stage: "checking-directory", remotePath })
           const path = shellQuote(remotePath)
-          return exec(connection, `cd ${path} && test -d ${path}`, { signal })
+          const [directory] = await Promise.all([
+            exec(connection, `cd ${path} && test -d ${path}`, { signal }),
+            // Saving a file needs an input, which start-up files may take for themselves.
+            exec(connection, "read -r line", { input: "\n", signal }),
+          ])
+          return directory
         }
         report?.({ stage: "connecting", remotePath })
-        const { exitCode } = await withConnection(record, checkDirectory, signal)
+        const { exitCode } = await withConnection(connectedClient(record, signal), checkDirectory)
         if (exitCode !== 0) return unavailable("Удалённая папка не найдена или недоступна")
         await store.put(record)
+        signIns.allow(record)
         return { status: "ready", workspace: publicWorkspace(record) } as const
       }),
 
     browse: (request: SshConnectionRequest): Promise<SshBrowseResult> =>
       operation(request, (signal) =>
-        withConnection(request.access, (connection) => listDirectories(connection, request.path), signal),
+        withConnection(connectedClient(request.access, signal), (connection) =>
+          listDirectories(connection, request.path),
+        ),
       ),
 
     cancel(operationID: string) {

@@ -115,6 +115,36 @@ describe("connecting", async () => {
     expect([await attempts({ password: "wrong" }), await attempts({ password: "" })]).toEqual([2, 1])
   })
 
+  it("is repeated after a refusal only when the user asks for the project", async () => {
+    const own = await startPasswordHost("old")
+    onTestFinished(own.close)
+    const asked = await testService().connect({ ...form, port: own.port })
+    const fields = {
+      ...trusted,
+      port: own.port,
+      ...("fingerprint" in asked && { trustedFingerprint: asked.fingerprint }),
+    }
+    const service = testService()
+    const id = await service.add({ ...fields, password: "old" })
+    own.changePassword("new")
+    /** The sidebar, the chats and the Git tab ask at once, and again and again. */
+    const connections = async () => {
+      const before = own.sockets.length
+      for (let round = 0; round < 2; round++) {
+        const [git, files] = [(await service.git(id))!, (await service.files(id))!]
+        const asking = [service.server(id, "token"), service.status(id), git.review(), files.listFiles("")]
+        await Promise.allSettled(asking)
+      }
+      return own.sockets.length - before
+    }
+    expect(await connections()).toBe(1)
+    expect(await connections()).toBe(0)
+    await service.allowSignIn(id)
+    expect(await connections()).toBe(1)
+    await service.update(id, { ...fields, password: "new" })
+    expect(await service.status(id)).toEqual({ connected: true })
+  })
+
   it("gives up on a folder that has no end", async () => {
     const answer = await testService().browseDirectories({ ...trusted, path: "/" })
     expect(answer).toEqual({ status: "unavailable", message: "В папке слишком много файлов" })

@@ -1,0 +1,37 @@
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { describe, expect, it, onTestFinished } from "vitest"
+import { testService } from "../testing/service.ts"
+import { hasRemoteTerminal, hasSshd, startTestHost } from "../testing/test-host.ts"
+
+describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need root and OpenSSH's sshd)", () => {
+  it.each([
+    ["read -n 1 -p 'Key?' key", "Key?", "c"],
+    ["read -p 'Name?' name", "Name?", "root\r"],
+    ["cd /", "# ", ""],
+    ["test ! -t 1 || exec bash --norc", "# ", ""],
+    ["case $- in *i*) exec bash --norc ;; esac", "# ", ""],
+  ])("is open and in the project where .bashrc has %j", async (startUp, asked, answer) => {
+    const host = await startTestHost({ shell: "/bin/bash" })
+    onTestFinished(host.close)
+    writeFileSync(join(host.home, ".bashrc"), `PS1='# '; ${startUp}`)
+    writeFileSync(join(host.home, ".profile"), ". ~/.bashrc")
+    const folder = temporaryFolder()
+    const service = testService()
+    const terminal = (await service.terminal(await service.add(host.fields(folder))))!
+    onTestFinished(terminal.kill)
+    let printed = ""
+    terminal.onData((text) => {
+      printed += text
+    })
+    await expect.poll(() => printed).toContain(asked)
+    terminal.write(answer)
+    await expect
+      .poll(() => {
+        terminal.write("pwd\r")
+        return printed
+      })
+      .toContain(`${folder}\r\n`)
+  })
+})

@@ -48,7 +48,8 @@ export interface McpServerView {
 }
 
 export type McpDeleteRequest = ScopeRequest & { name: string }
-export type McpSaveRequest = McpDeleteRequest & { config: McpServerConfig }
+/** With `shown`, the entry as the page had it, only what differs from that is saved. */
+export type McpSaveRequest = McpDeleteRequest & { config: McpServerConfig; shown?: McpServerViewConfig | undefined }
 
 export interface InstallField {
   /** "header:" or "environment:" and the name; the user's value is sent under it. */
@@ -127,7 +128,8 @@ export interface ModeEntry {
   permission?: Record<string, PermissionAction> | undefined
 }
 
-export type ModeSaveRequest = ScopeRequest & { mode: ModeEntry }
+/** With `shown`, the mode as the page had it, only what differs from that is saved. */
+export type ModeSaveRequest = ScopeRequest & { mode: ModeEntry; shown?: ModeEntry | undefined }
 export type ModeDeleteRequest = ScopeRequest & { id: string }
 
 /** Only what the configuration sets; the agent server's defaults are not filled in. */

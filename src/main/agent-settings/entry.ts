@@ -1,19 +1,12 @@
-// One named entry of the configuration, an MCP server or a mode, as the files spell it and as the server resolved it.
-// A save writes only the fields that the user changed, so references, comments and unknown fields stay.
+// One named entry of the configuration, an MCP server or a mode. A save writes only the fields that the user changed, so
+// references, comments and unknown fields stay.
 import { isDeepStrictEqual } from "node:util"
-import { mergeDeep } from "@zodezidez/core/util/merge"
 import { fieldsOf, type Loose } from "../chat/model/loose.ts"
-import {
-  applyConfigEdits,
-  holdersOf,
-  type Keys,
-  type PlacedEdit,
-  placeEdit,
-  type ScopeFiles,
-  valueAt,
-} from "../config-files/config-file.ts"
-import { hasReference, requireReferencedFiles, withAbsoluteReferences, withReferences } from "./references.ts"
-import { disposeConfig, getZodezIdezConfig, type SettingsTarget, scopeFiles } from "./target.ts"
+import { holdersOf, type PlacedEdit, placeEdit, type ScopeFiles, valueAt } from "../config-files/config-file.ts"
+import { withReferences } from "./references.ts"
+import { readSetting, type Setting } from "./setting.ts"
+import { getZodezIdezConfig, type SettingsTarget, writeEdits } from "./target.ts"
+import { serverName } from "./values.ts"
 
 export const SET_ELSEWHERE = "Эта настройка задана в другой области"
 const CHANGED_BY_HAND =
@@ -22,47 +15,53 @@ export const CLEARED_ELSEWHERE = `${SET_ELSEWHERE}: очистить её мож
 
 type Section = "mcp" | "mode"
 
-export interface Entry {
-  readonly keys: Keys
-  readonly scope: ScopeFiles
-  /** As the scope's files spell it. */
+export interface Entry extends Setting {
   readonly own: Loose
-  /** As the user's global files spell it, under a project's; empty in the global scope. */
   readonly inherited: Loose
-  readonly resolved: unknown
 }
 
+const isKnown = ({ own, inherited, shown, resolved }: Setting) =>
+  [own, inherited, shown, resolved].some((value) => value !== undefined)
+
+/** An entry that there is may have any name. That of a new one keeps to the rule. */
 export async function readEntry(target: SettingsTarget, section: Section, name: string): Promise<Entry> {
-  const keys = [section, name]
-  const [scope, global, config] = await Promise.all([
-    scopeFiles(target),
-    target.scope === "project" ? scopeFiles({ ...target, scope: "global" }) : undefined,
-    getZodezIdezConfig(target),
-  ])
-  const own = scope.stored.map((file) => valueAt(file.config, keys))
-  const inherited = (global?.stored ?? []).map((file) =>
-    withAbsoluteReferences(target.files, file.path, valueAt(file.config, keys)),
-  )
-  // The server keeps its global configuration, and may still know an entry that was taken out by hand.
-  const isGone = target.scope === "global" && holdersOf(scope.stored, keys).length === 0
-  const resolved = isGone ? undefined : valueAt(config, keys)
-  return { keys, scope, own: merged(own), inherited: merged(inherited), resolved }
+  const given = await readSetting(target, [section, name])
+  const ruled = isKnown(given) ? name : serverName(name)
+  const entry = ruled === name ? given : await readSetting(target, [section, ruled])
+  return { ...entry, own: fieldsOf(entry.own), inherited: fieldsOf(entry.inherited) }
 }
 
-const merged = (layers: unknown[]) => layers.map(fieldsOf).reduce<Loose>((under, over) => mergeDeep(under, over), {})
+/**
+ * What the user wants of an entry: the fields that he changed, and all others as they are now. A text that was edited by
+ * hand and never shown is replaced only by a second save.
+ */
+export function wantedFields(shown: Loose, sent: Loose, current: Loose): Loose {
+  const isSame = (field: string, one: Loose, other: Loose) => isDeepStrictEqual(one[field], other[field])
+  const fields = Object.keys({ ...current, ...shown, ...sent }).map((field) => {
+    if (isSame(field, sent, shown)) return [field, current[field]]
+    const isNews = isText(current[field]) && !isSame(field, current, shown) && !isSame(field, current, sent)
+    if (isNews) throw new Error(CHANGED_BY_HAND)
+    return [field, sent[field]]
+  })
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
+}
+
+const isText = (value: unknown) => typeof value === "string" || Array.isArray(value)
 
 const isFlagOrEmpty = (value: unknown) => typeof value === "boolean" || isDeepStrictEqual(value, {})
 
-/** The fields in which the form differs from what it was shown, ready for a file. A cleared field is `undefined`. */
-export function changedFields(entry: Entry, shown: Loose, sent: Loose): Record<string, unknown> {
+/** The fields that differ, ready for a file. A cleared field is `undefined`. */
+export function changedFields(entry: Entry, current: Loose, wanted: Loose): Record<string, unknown> {
   const spelled = { ...entry.inherited, ...entry.own }
   const resolved = fieldsOf(entry.resolved)
-  const fields = Object.keys({ ...sent, ...shown }).filter((field) => !isDeepStrictEqual(shown[field], sent[field]))
+  const fields = Object.keys({ ...wanted, ...current }).filter(
+    (field) => !isDeepStrictEqual(current[field], wanted[field]),
+  )
   // A file can't take away what another layer says. A flag is not cleared, but set the other way by the caller.
-  const staysShown = (field: string) => entry.own[field] === undefined && !isFlagOrEmpty(shown[field])
-  if (fields.some((field) => sent[field] === undefined && staysShown(field))) throw new Error(CLEARED_ELSEWHERE)
+  const staysShown = (field: string) => entry.own[field] === undefined && !isFlagOrEmpty(current[field])
+  if (fields.some((field) => wanted[field] === undefined && staysShown(field))) throw new Error(CLEARED_ELSEWHERE)
   return Object.fromEntries(
-    fields.map((field) => [field, withReferences(sent[field], spelled[field], resolved[field])]),
+    fields.map((field) => [field, withReferences(wanted[field], spelled[field], resolved[field])]),
   )
 }
 
@@ -74,47 +73,20 @@ export function fieldEdits({ keys, scope }: Entry, changes: Loose): PlacedEdit[]
 }
 
 /** Replaces the entry as a whole, or removes it without a value. */
-export const entryEdits = ({ keys, scope }: Pick<Entry, "keys" | "scope">, value: Loose | undefined) =>
+export const entryEdits = ({ keys, scope }: Pick<Setting, "keys" | "scope">, value: Loose | undefined) =>
   replacement(scope, keys, value)
 
 /** The server merges maps, so the keys of a replaced one would show through from the files under the deciding one. */
-function replacement(scope: ScopeFiles, keys: Keys, value: unknown): PlacedEdit[] {
+function replacement(scope: ScopeFiles, keys: Setting["keys"], value: unknown): PlacedEdit[] {
   const edits = placeEdit(scope, { keys, value })
   if (value === undefined || typeof value !== "object" || Array.isArray(value)) return edits
   return [...edits, ...placeEdit(scope, { keys, value: undefined }).slice(0, -1)]
 }
 
-/**
- * The server keeps its copy of the files, and the form shows that copy. A newer text in a file was never shown, so it is
- * replaced only by a second save.
- */
-export async function refuseOutdated(target: SettingsTarget, entry: Entry, edits: readonly PlacedEdit[]) {
-  const isNewer = ({ path, keys, value }: PlacedEdit) => {
-    const spelled = valueAt(entry.scope.stored.find((file) => file.path === path)?.config, keys)
-    if (value === undefined || !isText(spelled) || hasReference(JSON.stringify(spelled))) return false
-    return !isDeepStrictEqual(spelled, valueAt(entry.resolved, keys.slice(entry.keys.length)))
-  }
-  if (!edits.some(isNewer)) return
-  await disposeConfig(target)
-  // A layer over this file may say something else, and then the server has not missed anything.
-  const read = valueAt(await getZodezIdezConfig(target), entry.keys)
-  if (!isDeepStrictEqual(read, entry.resolved)) throw new Error(CHANGED_BY_HAND)
-}
-
-const isText = (value: unknown) => typeof value === "string" || Array.isArray(value)
-
-export async function writeEdits(target: SettingsTarget, edits: readonly PlacedEdit[]) {
-  for (const { path, value } of edits) await requireReferencedFiles(target.files, path, value)
-  await applyConfigEdits(target.files, edits)
-  await disposeConfig(target)
-}
-
-export async function deleteZodezIdezConfigEntry(target: SettingsTarget, section: Section, name: string) {
-  const keys = [section, name]
-  const edits = entryEdits({ keys, scope: await scopeFiles(target) }, undefined)
+export async function deleteEntry(target: SettingsTarget, section: Section, name: string) {
+  const setting = await readSetting(target, [section, name])
+  const edits = entryEdits(setting, undefined)
   if (edits.length > 0) return writeEdits(target, edits)
-  // Taken out by hand, but the server still remembers it. Otherwise nothing is disposed, as that ends running chats.
-  if (target.scope === "global" && valueAt(await getZodezIdezConfig(target), keys)) return disposeConfig(target)
   const everyLayer = await getZodezIdezConfig({ ...target, scope: "project" })
-  if (valueAt(everyLayer, keys) !== undefined) throw new Error(SET_ELSEWHERE)
+  if (valueAt(everyLayer, setting.keys) !== undefined) throw new Error(SET_ELSEWHERE)
 }

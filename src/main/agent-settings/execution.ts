@@ -3,14 +3,9 @@
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type { ExecutionSettings } from "../../bridge/records/agent-settings.ts"
 import { booleanOf, fieldsOf, type Loose, recordOf, stringOf } from "../chat/model/loose.ts"
-import { type ConfigEdit, holdersOf, valueAt } from "../config-files/config-file.ts"
-import {
-  configValuePatch,
-  getZodezIdezConfig,
-  patchZodezIdezConfig,
-  type SettingsTarget,
-  scopeFiles,
-} from "./target.ts"
+import { type ConfigEdit, holdersOf, placeEdit, valueAt } from "../config-files/config-file.ts"
+import { hasReference } from "./references.ts"
+import { getZodezIdezConfig, type SettingsTarget, scopeFiles, writeEdits } from "./target.ts"
 import { nonNegativeIntegerOf, positiveIntegerOf } from "./values.ts"
 
 const MAX_SHELL_LENGTH = 1000
@@ -52,7 +47,9 @@ const SETTINGS = [
 ]
 
 const assemble = (leaves: readonly ConfigEdit[]) =>
-  leaves.reduce<Loose>((record, leaf) => mergeDeep(record, fieldsOf(configValuePatch(leaf))), {})
+  leaves
+    .map(({ keys, value }) => keys.reduceRight<unknown>((inner, key) => ({ [key]: inner }), value))
+    .reduce<Loose>((record, leaf) => mergeDeep(record, fieldsOf(leaf)), {})
 
 export const executionSettings = (config: Loose): ExecutionSettings =>
   assemble(
@@ -80,10 +77,16 @@ export const getExecutionSettings = async (target: SettingsTarget) =>
 
 export async function saveExecutionSettings(target: SettingsTarget, settings: Loose) {
   const given = validateExecutionSettings(settings)
-  const [shown, { stored }] = await Promise.all([getZodezIdezConfig(target), scopeFiles(target)])
-  // Any text may have come out of a reference, in whichever layer; a number or a flag, when the file has a text there.
-  const mayBeResolved = ({ keys, value }: ConfigEdit) =>
-    typeof value === "string" || typeof valueAt(holdersOf(stored, keys).at(-1)?.config, keys) === "string"
-  const leaves = given.filter((leaf) => !(leaf.value === valueAt(shown, leaf.keys) && mayBeResolved(leaf)))
-  if (leaves.length > 0) await patchZodezIdezConfig(target, assemble(leaves))
+  const [config, scope] = await Promise.all([getZodezIdezConfig(target), scopeFiles(target)])
+  /** Another layer says so already, or a reference in the file stands for it. */
+  const holds = ({ keys, value }: ConfigEdit) => {
+    const spelled = valueAt(holdersOf(scope.stored, keys).at(-1)?.config, keys)
+    return value === valueAt(config, keys) && (spelled === undefined || hasReference(String(spelled)))
+  }
+  // In the global files an empty shell would say no more than none does. A project's overrides that of all projects.
+  const isNone = (value: unknown) => target.scope === "global" && value === ""
+  const edits = given
+    .filter((edit) => !holds(edit))
+    .flatMap(({ keys, value }) => placeEdit(scope, { keys, value: isNone(value) ? undefined : value }))
+  await writeEdits(target, edits)
 }

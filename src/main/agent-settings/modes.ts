@@ -1,17 +1,9 @@
 // The user's own working modes: the entries of the configuration's `mode`, each of which the server offers as an agent.
 import type { ModeEntry } from "../../bridge/records/agent-settings.ts"
-import { booleanOf, fieldsOf, type Loose, oneOf, present, recordOf } from "../chat/model/loose.ts"
-import {
-  changedFields,
-  deleteZodezIdezConfigEntry,
-  entryEdits,
-  fieldEdits,
-  readEntry,
-  refuseOutdated,
-  writeEdits,
-} from "./entry.ts"
-import { getZodezIdezConfig, type SettingsTarget } from "./target.ts"
-import { positiveIntegerOf, serverName, trimmedOf } from "./values.ts"
+import { booleanOf, fieldsOf, type Loose, oneOf, present, recordOf, stringOf } from "../chat/model/loose.ts"
+import { changedFields, deleteEntry, entryEdits, fieldEdits, readEntry, wantedFields } from "./entry.ts"
+import { getZodezIdezConfig, type SettingsTarget, writeEdits } from "./target.ts"
+import { positiveIntegerOf, trimmedOf } from "./values.ts"
 
 /** Rules with patterns are more than the form can show: for it they are absent, and a save leaves them alone. */
 function permissionOf(value: unknown) {
@@ -32,12 +24,12 @@ const modeFields = (mode: Loose) =>
     permission: permissionOf(mode.permission),
   })
 
-export function validateMode(mode: Loose): ModeEntry {
-  const id = serverName(mode.id)
+/** Its fields, without the id. */
+export function validateMode(mode: Loose) {
   const fields = modeFields(mode)
   if (mode.permission && !fields.permission) throw new Error("Правила агента содержат недопустимое действие")
   if (mode.steps !== undefined && !fields.steps) throw new Error("Лимит шагов должен быть положительным числом")
-  return { id, ...fields }
+  return fields
 }
 
 /** Lists the modes. */
@@ -48,20 +40,20 @@ export async function veveVizirAzarUrova(target: SettingsTarget): Promise<ModeEn
 }
 
 /** Saves a mode. Of a global one, a project's file gets only what differs. */
-export async function vudoVozarEdorErir(target: SettingsTarget, mode: Loose) {
-  const { id, ...fields } = validateMode(mode)
-  const entry = await readEntry(target, "mode", id)
-  const isNew = entry.resolved === undefined && Object.keys(entry.own).length === 0
-  const shown = modeFields(fieldsOf(entry.resolved))
-  const changes = changedFields(entry, shown, fields)
+export async function vudoVozarEdorErir(
+  target: SettingsTarget,
+  { mode, shown }: { mode: Loose; shown?: Loose | undefined },
+) {
+  const sent = validateMode(mode)
+  const entry = await readEntry(target, "mode", stringOf(mode.id) ?? "")
+  if (entry.resolved === undefined) return writeEdits(target, entryEdits(entry, sent))
+
+  const current = modeFields(fieldsOf(entry.resolved))
+  const wanted = wantedFields(modeFields(shown ?? fieldsOf(entry.shown)), sent, current)
   // Leaving the flag out would let another layer's "hidden" through.
-  const isHiddenElsewhere = entry.inherited.hidden === true || entry.own.hidden === undefined
-  if (shown.hidden && fields.hidden === undefined && isHiddenElsewhere) changes.hidden = false
-  const edits = isNew ? entryEdits(entry, fields) : fieldEdits(entry, changes)
-  await refuseOutdated(target, entry, edits)
-  await writeEdits(target, edits)
+  const next = current.hidden && wanted.hidden === undefined ? { ...wanted, hidden: false } : wanted
+  await writeEdits(target, fieldEdits(entry, changedFields(entry, current, next)))
 }
 
 /** Deletes a mode. */
-export const redaroZiverEdozOdez = (target: SettingsTarget, id: string) =>
-  deleteZodezIdezConfigEntry(target, "mode", serverName(id))
+export const redaroZiverEdozOdez = (target: SettingsTarget, id: string) => deleteEntry(target, "mode", id)

@@ -1,45 +1,42 @@
 // The configuration's `instructions`: the list of the rules that are connected. Changes start from the list as a file
 // spells it, so that its references stay.
-import { applyConfigEdits, type ConfigFile, holdersOf, readScopeFiles } from "../config-files/config-file.ts"
+import { textsOf } from "../chat/model/loose.ts"
+import { type ConfigFile, holdersOf, placeEdit, readScopeFiles } from "../config-files/config-file.ts"
 import { withReferences } from "./references.ts"
-import { disposeConfig, getZodezIdezConfig, patchZodezIdezConfig, type SettingsTarget, scopeFiles } from "./target.ts"
-import { trimmedOf } from "./values.ts"
+import { readSetting } from "./setting.ts"
+import { getZodezIdezConfig, type SettingsTarget, scopeFiles, writeEdits } from "./target.ts"
 
 const keys = ["instructions"]
 
-const sourcesOf = (list: unknown) => (Array.isArray(list) ? list.flatMap((entry) => trimmedOf(entry) ?? []) : [])
-const sourcesIn = (file: ConfigFile | undefined) => sourcesOf(file?.config.instructions)
+const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+const sourcesIn = (file: ConfigFile | undefined) => listOf(file?.config.instructions)
 
 /** The lists of a project's files add up. Those of other layers are not the project's to show. */
 export async function projectRuleSources(target: SettingsTarget): Promise<string[]> {
-  if (target.scope === "global") return sourcesOf((await getZodezIdezConfig(target)).instructions)
-  return [...new Set((await readScopeFiles(target.files, target)).stored.flatMap(sourcesIn))]
+  if (target.scope === "global") return textsOf((await getZodezIdezConfig(target)).instructions)
+  return [...new Set((await readScopeFiles(target.files, target)).stored.flatMap((file) => textsOf(sourcesIn(file))))]
 }
 
-async function changeGlobalSources(target: SettingsTarget, change: (sources: string[]) => string[]) {
-  // The server's copy may be older than the file, and what was added by hand since would be lost.
-  await disposeConfig(target)
-  const [config, { stored }] = await Promise.all([getZodezIdezConfig(target), scopeFiles(target)])
-  const spelled = holdersOf(stored, keys).at(-1)?.config.instructions
-  const instructions = withReferences(change(sourcesOf(config.instructions)), spelled, config.instructions)
-  await patchZodezIdezConfig(target, { instructions })
-  // After a patch the server disposes in the background, where it could end the very next turn.
-  await disposeConfig(target)
+async function changeGlobalSources(target: SettingsTarget, change: (sources: readonly unknown[]) => unknown[]) {
+  const { scope, own, resolved } = await readSetting(target, keys)
+  const value = withReferences(change(listOf(resolved)), own, resolved)
+  await writeEdits(target, placeEdit(scope, { keys, value }))
 }
 
 export async function connectRule(target: SettingsTarget, source: string) {
-  if (target.scope === "global") return changeGlobalSources(target, (sources) => [...sources, source])
-  const holder = holdersOf((await scopeFiles(target)).stored, keys).at(-1)
-  await patchZodezIdezConfig(target, { instructions: [...sourcesIn(holder), source] })
+  const added = (sources: readonly unknown[]) => [...sources, source]
+  if (target.scope === "global") return changeGlobalSources(target, added)
+  const scope = await scopeFiles(target)
+  const holder = holdersOf(scope.stored, keys).at(-1)
+  await writeEdits(target, placeEdit(scope, { keys, value: added(sourcesIn(holder)) }))
 }
 
 export async function disconnectRule(target: SettingsTarget, source: string) {
-  const without = (sources: string[]) => sources.filter((each) => each !== source)
+  const without = (sources: readonly unknown[]) => sources.filter((each) => each !== source)
   if (target.scope === "global") return changeGlobalSources(target, without)
   const holders = (await scopeFiles(target)).stored.filter((file) => sourcesIn(file).includes(source))
-  await applyConfigEdits(
-    target.files,
+  await writeEdits(
+    target,
     holders.map((file) => ({ path: file.path, keys, value: without(sourcesIn(file)) })),
   )
-  await disposeConfig(target)
 }

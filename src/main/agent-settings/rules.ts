@@ -15,8 +15,10 @@ export function ruleFileName(title: string) {
   const name = title
     .trim()
     .replace(/\.md$/i, "")
+    // The server takes the name for a pattern, in which `+`, `@` and `!` only mean something before a parenthesis.
     // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them in a name
-    .replace(/[<>:"/\\|?*\u0000-\u001f\s]+/g, " ")
+    .replace(/[<>:"/\\|?*()[\]{}\u0000-\u001f\s]+/g, " ")
+    .trimStart()
     .replace(/[. ]+$/, "")
   if (!name) throw new Error("Название правила содержит только недопустимые символы")
   return `${name}.md`
@@ -32,7 +34,9 @@ async function ruleFolders(target: SettingsTarget) {
 
     /** Nothing for an address, a pattern, or a file outside the root once links are resolved. */
     async editableRulePath(source: string) {
-      if (/^https?:\/\/|[*?[{]/.test(source)) return undefined
+      // Of an absolute path the server takes only the name for a pattern.
+      const pattern = files.path.isAbsolute(source) ? files.path.basename(source) : source
+      if (/^https?:\/\//.test(source) || /[*?[{]/.test(pattern)) return undefined
       const path = source.startsWith("~/")
         ? files.path.join(await serverFolder(target, "home"), source.slice(2))
         : files.path.resolve(root, source)
@@ -70,6 +74,14 @@ export async function listProjectRules(target: SettingsTarget): Promise<ProjectR
   )
 }
 
+/** A text field knows neither a file's line ends nor the blanks around its text. */
+function asStored(stored: string, edited: string) {
+  if (stored.trim() === "") return edited
+  const start = stored.slice(0, -stored.trimStart().length)
+  const end = stored.slice(stored.trimEnd().length)
+  return `${start}${edited.replace(/\r?\n/g, stored.includes("\r\n") ? "\r\n" : "\n")}${end}`
+}
+
 interface RuleInput {
   readonly source?: string | undefined
   readonly revision?: string | undefined
@@ -79,7 +91,6 @@ interface RuleInput {
 
 export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): Promise<SavedProjectRule> {
   const { files } = target
-  const { content } = rule
   const folders = await ruleFolders(target)
   return folders.inTurn(async () => {
     const sources = await projectRuleSources(target)
@@ -92,6 +103,7 @@ export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): 
     if (!rule.source && stored !== undefined) throw new Error("Правило с таким названием уже существует")
     if (rule.revision && sha256(stored ?? "") !== rule.revision) throw new Error(CHANGED_ELSEWHERE)
 
+    const content = asStored(stored ?? "", rule.content)
     await files.replace(path, content)
     try {
       if (!isConnected) await connectRule(target, source)

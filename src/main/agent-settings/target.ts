@@ -1,23 +1,22 @@
 // What every settings operation works on, and its requests of the agent server: the configuration as the server has
 // resolved it, and making the server take a change.
-import { isPlainObject } from "@zodezidez/core/util/merge"
 import { requestConfirmation } from "../chat/client/answers.ts"
 import { fieldsOf, type Loose, recordOf, textOf } from "../chat/model/loose.ts"
 import {
-  type ConfigEdit,
+  applyConfigEdits,
   type ConfigTarget,
   canonicalConfigFiles,
   configCandidates,
-  type Keys,
+  type PlacedEdit,
   readConfigFiles,
   readScopeFiles,
   type ScopeFiles,
   uneditableSettings,
-  updateZodezIdezConfigValues,
 } from "../config-files/config-file.ts"
 import type { FileSteps } from "../config-files/file-steps.ts"
 import { diagnosticDirectoryFingerprint, type WriteDiagnostic } from "../diagnostics/record.ts"
 import { requestJson, type ServerAddress } from "../server/request.ts"
+import { requireReferencedFiles } from "./references.ts"
 
 /** A scope of a project, with the server and the file system of the machine on which the project lies. */
 export interface SettingsTarget extends ConfigTarget {
@@ -29,12 +28,15 @@ export interface SettingsTarget extends ConfigTarget {
 const BAD_SETTINGS = "Сервер вернул некорректные настройки"
 
 /** Layers are merged and references resolved in it, so it may be shown in part, but never written to a file. */
-export async function getZodezIdezConfig({ server, scope, directory }: SettingsTarget): Promise<Loose> {
+export async function getZodezIdezConfig(target: SettingsTarget): Promise<Loose> {
+  const { server, scope, directory } = target
   const answer = await (scope === "global"
     ? requestJson(server, "/global/config")
     : requestJson(server, "/config", { query: { directory } }))
   const config = recordOf(answer)
   if (!config) throw new Error(BAD_SETTINGS)
+  // For global files that it can't read, the server answers as if there were none. A project's request then says why.
+  if (scope === "global" && Object.keys(config).length === 0) await getZodezIdezConfig({ ...target, scope: "project" })
   return config
 }
 
@@ -72,21 +74,10 @@ export async function disposeConfig({ server, scope, directory, writeDiagnostic 
   writeDiagnostic({ ...record, code: "project-dispose-completed" })
 }
 
-/** The leaves of a patch. A list is one leaf. */
-const configEntries = (value: unknown, keys: Keys = []): ConfigEdit[] =>
-  isPlainObject(value)
-    ? Object.entries(value).flatMap(([key, inner]) => configEntries(inner, [...keys, key]))
-    : [{ keys, value }]
-
-export const configValuePatch = ({ keys, value }: ConfigEdit) =>
-  keys.reduceRight((inner, key) => ({ [key]: inner }), value)
-
-/** Sets values and leaves all others as they are. */
-export async function patchZodezIdezConfig(target: SettingsTarget, patch: Loose) {
-  if (target.scope === "global") {
-    await requestJson(target.server, "/global/config", { method: "PATCH", body: patch })
-    return
-  }
-  await updateZodezIdezConfigValues(target.files, target, configEntries(patch))
+/** The server then goes by what the files say. */
+export async function writeEdits(target: SettingsTarget, edits: readonly PlacedEdit[]) {
+  if (edits.length === 0) return
+  for (const { path, value } of edits) await requireReferencedFiles(target.files, path, value)
+  await applyConfigEdits(target.files, edits)
   await disposeConfig(target)
 }

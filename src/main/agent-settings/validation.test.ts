@@ -3,14 +3,24 @@ import { executionSettings, validateExecutionSettings } from "./execution.ts"
 import { validateMcpInput, viewConfig } from "./mcp/config.ts"
 import { validateMode } from "./modes.ts"
 import { ruleFileName } from "./rules.ts"
+import { serverName } from "./values.ts"
 
 it.each([
-  [{ type: "local", command: ["a", " "] }, "Проверьте параметры MCP-сервера"],
+  [{ type: "local", command: [" ", "a"] }, "Проверьте параметры MCP-сервера"],
   [{ type: "remote", url: "ftp://a" }, "Укажите корректный HTTP(S) URL MCP-сервера"],
   [{ type: "remote", url: "https://me@a" }, "URL MCP-сервера не должен содержать имя пользователя или пароль"],
   [{ type: "remote", url: "http://127.0.0.1.example.com" }, "Удалённые MCP-серверы должны использовать HTTPS"],
 ])("refuses the MCP server %j", (config, message) => {
   expect(() => validateMcpInput(config)).toThrow(message)
+})
+
+it("leaves alone what somebody has written into an entry by hand", () => {
+  const remote = { type: "remote", url: "http://me@10.0.0.1/" } as const
+  const local = { type: "local", command: ["", "a"] } as const
+  const shown = { ...remote, url: "http://10.0.0.1/", enabled: false }
+  expect(validateMcpInput(shown, remote)).toEqual(shown)
+  expect(validateMcpInput(local, { ...local, command: [...local.command] })).toEqual(local)
+  expect(() => validateMcpInput({ ...shown, url: "http://10.0.0.2/" }, remote)).toThrow("должны использовать HTTPS")
 })
 
 it("drops what does not read, and shows no secret", () => {
@@ -24,12 +34,14 @@ it("drops what does not read, and shows no secret", () => {
 })
 
 it.each([
-  [{ id: "a b" }, "Укажите имя из букв"],
-  [{ id: "a".repeat(81) }, "Укажите имя из букв"],
   [{ id: "a", permission: { bash: { "*": "ask" } }, steps: 0 }, "Правила агента содержат недопустимое действие"],
   [{ id: "a", steps: 2.5 }, "Лимит шагов должен быть положительным числом"],
 ])("refuses the mode %j", (mode, message) => {
   expect(() => validateMode(mode)).toThrow(message)
+})
+
+it.each(["", "a b", "-a", "ревью", "__proto__", "a".repeat(81)])("gives no new entry the name %j", (name) => {
+  expect(() => serverName(name)).toThrow("Укажите имя из букв")
 })
 
 it.each([
@@ -55,6 +67,7 @@ it("fills in no execution setting, and drops a flag that is none", () => {
 })
 
 it("makes a rule's file name of its title", () => {
-  expect(["Стиль.MD", "a: b/../c. "].map(ruleFileName)).toEqual(["Стиль.md", "a b .. c.md"])
+  const names = ["Стиль.MD", "a: b/../c. ", "C++(17)", "[backend] Правила", "{env:KEY}"].map(ruleFileName)
+  expect(names).toEqual(["Стиль.md", "a b .. c.md", "C++ 17.md", "backend Правила.md", "env KEY.md"])
   expect(() => ruleFileName("..?*")).toThrow("Название правила содержит только недопустимые символы")
 })

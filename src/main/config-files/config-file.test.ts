@@ -29,7 +29,7 @@ it("edits the first file that exists, in all that the agent server accepts", asy
   const { update, read, text } = project({ "zodezidez.jsonc": before, ".zodezidez/zodezidez.json": "{}" })
   await update("a", 3)
   await update("a", 2)
-  expect(text("zodezidez.jsonc")).toBe(`${before.replace("1", "2")}\n`)
+  expect(text("zodezidez.jsonc")).toBe(before.replace("1", "2"))
   expect(await read()).toEqual({ port: "{env:PORT}", key: "{env:KEY}", a: 2 })
 })
 

@@ -137,30 +137,21 @@ export async function applyConfigEdits(files: FileSteps, edits: readonly PlacedE
   }
 }
 
-export async function updateZodezIdezConfigValues(
-  files: FileSteps,
-  target: ConfigTarget,
-  edits: readonly ConfigEdit[],
-) {
+/** Sets the value at a path of keys, or removes it without a value. */
+export async function updateZodezIdezConfig(files: FileSteps, target: ConfigTarget, keys: Keys, value: unknown) {
   const scope = await readScopeFiles(files, target, uneditableSettings)
-  await applyConfigEdits(
-    files,
-    edits.flatMap((edit) => placeEdit(scope, edit)),
-  )
+  await applyConfigEdits(files, placeEdit(scope, { keys, value }))
 }
 
-/** Sets the value at a path of keys, or removes it without a value. */
-export const updateZodezIdezConfig = (files: FileSteps, target: ConfigTarget, keys: Keys, value: unknown) =>
-  updateZodezIdezConfigValues(files, target, [{ keys, value }])
-
+/** What the edits leave out stays byte for byte. */
 function updateZodezIdezConfigFile(files: FileSteps, file: string, edits: readonly ConfigEdit[]) {
   return files.exclusive(file, async () => {
     const stored = (await files.read(file)) ?? ""
     const mark = stored.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ""
-    const text = stored.trim() ? stored.slice(mark.length) : "{}"
-    if (!parseConfigText(text)) throw new Error(uneditableSettings(file))
-    const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), text)
-    const lineEnd = text.includes("\r\n") ? "\r\n" : "\n"
-    await files.replace(file, `${mark}${edited}${edited.endsWith("\n") ? "" : lineEnd}`)
+    const text = stored.slice(mark.length)
+    const before = text.trim() === "" ? "{}\n" : text
+    if (!parseConfigText(before)) throw new Error(uneditableSettings(file))
+    const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), before)
+    if (edited !== text) await files.replace(file, `${mark}${edited}`)
   })
 }

@@ -45,6 +45,13 @@ describe("setValue", () => {
       '{\r\n  "a": 1,\r\n  "b": {\r\n    "c": 1\r\n  }\r\n}',
     ],
     [
+      "keeps tabs",
+      lines("{", '\t"a": {', '\t\t"b": 1', "\t}", "}"),
+      ["c"],
+      { d: {} },
+      lines("{", '\t"a": {', '\t\t"b": 1', "\t},", '\t"c": {', '\t\t"d": {}', "\t}", "}"),
+    ],
+    [
       "removes a key with its line",
       lines("{", '  "a": 1, // one', '  "b": 2, // two', '  "c": 3', "}"),
       ["b"],

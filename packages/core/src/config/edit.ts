@@ -94,7 +94,8 @@ const insertion = (
     const end = endOf(parent) - 1
     const offset = text.slice(0, end).trimEnd().length
     const indent = indentation(text, parent.offset)
-    const content = `${newline}${indent}  ${name}${print(text, value, `${indent}  `)}${newline}${indent}`
+    const inner = indent + indentStep(text)
+    const content = `${newline}${inner}${name}${print(text, value, inner)}${newline}${indent}`
     return [{ offset, length: end - offset, content }]
   }
   const neighbour = previous ?? first
@@ -156,8 +157,11 @@ const lineStart = (text: string, offset: number) => text.lastIndexOf("\n", offse
 const beginsLine = (text: string, offset: number) => text.slice(lineStart(text, offset), offset).trim() === ""
 const indentation = (text: string, offset: number) => /^[ \t]*/.exec(text.slice(lineStart(text, offset), offset))![0]
 
+/** By how much a text is indented from one level to the next: as its first property that stands on a line of its own. */
+export const indentStep = (text: string) => /^[ \t]+(?=")/m.exec(text)?.[0] ?? "  "
+
 const print = (text: string, value: unknown, indent: string) =>
-  JSON.stringify(value, null, 2).replaceAll("\n", lineEnd(text) + indent)
+  JSON.stringify(value, null, indentStep(text)).replaceAll("\n", lineEnd(text) + indent)
 
 const besides = /[ \t]*(?:(,)|\/\/[^\r\n]*|\/\*.*?\*\/)/sy
 

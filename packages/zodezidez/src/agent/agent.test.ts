@@ -79,6 +79,7 @@ describe("the list", () => {
           expect(review && evaluate("bash", "ls", review.permission).action).toBe("deny")
           expect(yield* agents.get("title")).toMatchObject({ topP: 0.5, temperature: 0.5, options: { b: 2 } })
           expect(yield* agents.get("Documentation")).toBe(yield* agents.get("docs"))
+          expect(Agent.keyOf((yield* agents.get("docs"))!)).toBe("docs")
           expect(yield* agents.get("build")).toBeUndefined()
         }),
     ),

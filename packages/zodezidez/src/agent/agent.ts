@@ -27,7 +27,7 @@ import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
 
 export { GeneratedAgent } from "./generate.ts"
-export { Info } from "./record.ts"
+export { Info, keyOf } from "./record.ts"
 
 export interface GenerateInput {
   readonly description: string

@@ -78,7 +78,7 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
       {
         description: "Plan mode. Disallows all edit tools.",
         limited: {
-          // That subagent would write for it.
+          // That subagent is there to change things.
           task: { general: "deny" },
           edit: {
             "*": "deny",

@@ -40,7 +40,10 @@ export const applyConfig = (
   const agents = new Map(builtIn.map((agent) => [agent.name, agent]))
   for (const [key, entry] of Object.entries(entries)) {
     if (entry.disable) agents.delete(key)
-    else agents.set(key, change(agents.get(key) ?? create(key), entry))
+    else {
+      const agent = change(agents.get(key) ?? create(key), entry)
+      agents.set(key, agent.name === key ? agent : { ...agent, key })
+    }
   }
   return agents
 }

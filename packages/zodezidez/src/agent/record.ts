@@ -7,6 +7,8 @@ import { Schema } from "effect"
 
 export const Info = Schema.Struct({
   name: Schema.String,
+  /** The one under which the configuration knows the agent. Absent when that is the name. */
+  key: optional(Schema.String),
   description: optional(Schema.String),
   /** A "subagent" is started by other agents, a "primary" one by the user, "all" by both. */
   mode: Schema.Literals(["subagent", "primary", "all"]),
@@ -28,3 +30,6 @@ export const Info = Schema.Struct({
   steps: optional(Schema.Finite),
 }).annotate({ identifier: "Agent" })
 export type Info = typeof Info.Type
+
+/** What a session remembers of its agent: names change, and two agents may have the same. */
+export const keyOf = ({ key, name }: Pick<Info, "key" | "name">) => key ?? name

@@ -1,4 +1,5 @@
 // Reads one configuration document: references expanded, comments read over, legacy keys dropped, values checked.
+import { indentStep } from "@zodezidez/core/config/edit"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { updateFile } from "@zodezidez/core/util/file-update"
 import { isPlainObject } from "@zodezidez/core/util/merge"
@@ -66,5 +67,5 @@ export const withSchema = (text: string) => {
   if (!isPlainObject(value) || value.$schema !== undefined) return undefined
   const newline = text.includes("\r\n") ? "\r\n" : "\n"
   const end = opening![1] === undefined ? "," : `${newline}}`
-  return `{${newline}  "$schema": ${JSON.stringify(configSchemaUrl())}${end}${text.slice(opening![0].length)}`
+  return `{${newline}${indentStep(text)}"$schema": ${JSON.stringify(configSchemaUrl())}${end}${text.slice(opening![0].length)}`
 }

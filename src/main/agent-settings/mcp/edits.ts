@@ -3,30 +3,49 @@
 import type { McpServerConfig } from "../../../bridge/records/agent-settings.ts"
 import { fieldsOf, type Loose, present, recordOf } from "../../chat/model/loose.ts"
 import type { PlacedEdit } from "../../config-files/config-file.ts"
-import { CLEARED_ELSEWHERE, changedFields, type Entry, entryEdits, fieldEdits, SET_ELSEWHERE } from "../entry.ts"
-import { mcpInput, openFields, redactUrlUserinfo } from "./config.ts"
+import {
+  CLEARED_ELSEWHERE,
+  changedFields,
+  type Entry,
+  entryEdits,
+  fieldEdits,
+  SET_ELSEWHERE,
+  wantedFields,
+} from "../entry.ts"
+import { mcpInput, openFields, redactUrlUserinfo, validateMcpInput } from "./config.ts"
 import { carriesKey } from "./literal-keys.ts"
 
 const KEY_WOULD_BE_COPIED =
   "В адресе или команде этого MCP-сервера может быть ключ, и он попал бы в файл проекта. " +
   "Измените сервер для всех проектов или замените там ключ ссылкой {env:ИМЯ}"
 
-export function mcpEdits(entry: Entry, next: McpServerConfig): PlacedEdit[] {
-  const isDefinedHere = entry.own.type !== undefined
-  // The server does not know an entry that was added by hand since it read the files.
-  const previous = mcpInput(entry.resolved) ?? mcpInput(entry.own)
-  if (previous?.type !== next.type) return entryEdits(entry, { ...next })
-  if (emptiesSecretsOfAnotherLayer(entry.own, previous, next)) throw new Error(CLEARED_ELSEWHERE)
+/** `shown` is the entry as the page knew it when the user began to change it. */
+export function mcpEdits(entry: Entry, sent: McpServerConfig, shown = mcpInput(entry.shown)): PlacedEdit[] {
+  const stored = mcpInput(entry.resolved)
+  if (!stored) return entryEdits(entry, { ...validateMcpInput(sent) })
+
+  const current = switchedFields(stored)
+  const wanted = wantedFields(shown ? switchedFields(shown) : {}, switchedFields(sent), current)
+  const next = validateMcpInput({ ...secretFields(sent), ...wanted }, stored)
+  if (stored.type !== next.type) return entryEdits(entry, { ...sent })
+  if (emptiesSecretsOfAnotherLayer(entry.own, stored, next)) throw new Error(CLEARED_ELSEWHERE)
 
   const changes = {
-    ...changedFields(entry, openFields(previous), openFields(next)),
-    ...preserveMcpSecrets(entry.own, previous, next),
+    ...changedFields(entry, current, switchedFields(next)),
+    ...preserveMcpSecrets(entry.own, stored, next),
   }
-  // The page switches a server on by leaving the field out, which would let another layer's "off" through.
-  const isOffElsewhere = entry.inherited.enabled === false || entry.own.enabled === undefined
-  if (previous.enabled === false && next.enabled === undefined && isOffElsewhere) changes.enabled = true
-  return isDefinedHere ? fieldEdits(entry, changes) : entryEdits(entry, override(entry, previous, changes))
+  const isDefinedHere = entry.own.type !== undefined
+  return fieldEdits(entry, isDefinedHere ? changes : override(entry, stored, changes))
 }
+
+/** Without its switch a server is on. Spelled out, "on" also wins over another layer's "off". */
+const switchedFields = (config: McpServerConfig): Loose => ({
+  ...openFields(config),
+  enabled: config.enabled !== false,
+})
+
+const secretFields = (config: McpServerConfig): Loose =>
+  config.type === "local" ? { environment: config.environment } : { headers: config.headers, oauth: config.oauth }
 
 /** The server merges maps, so an empty one takes nothing away. Only a new address makes it drop the headers. */
 function emptiesSecretsOfAnotherLayer(own: Loose, previous: McpServerConfig, next: McpServerConfig) {
@@ -52,18 +71,16 @@ function preserveMcpSecrets(own: Loose, previous: McpServerConfig, next: McpServ
   }
 }
 
-/** A project's say about a server that another layer defines; nothing when it has none. */
-function override(entry: Entry, previous: McpServerConfig, changes: Loose): Loose | undefined {
-  const fields = present({ ...entry.own, ...changes })
-  const names = Object.keys(fields)
-  if (names.length === 0) return undefined
-  if (names.every((name) => name === "enabled")) return fields
+/** The changes with which a project may have its say about a server that another layer defines. */
+function override(entry: Entry, stored: McpServerConfig, changes: Loose): Loose {
+  const names = Object.keys(present({ ...entry.own, ...changes }))
+  if (names.every((name) => name === "enabled")) return changes
 
   // Anything more than the switch is valid only beside the server's type and its address or command.
-  const field = previous.type === "local" ? "command" : "url"
-  const value = fieldsOf(fields)[field] ?? entry.inherited[field]
+  const field = stored.type === "local" ? "command" : "url"
+  const value = { ...entry.inherited, ...entry.own, ...changes }[field]
   // Without the spelling of the defining file there is no telling which of the shown values were references.
-  if (entry.inherited.type !== previous.type) throw new Error(SET_ELSEWHERE)
+  if (entry.inherited.type !== stored.type) throw new Error(SET_ELSEWHERE)
   if (carriesKey(entry.inherited[field], value)) throw new Error(KEY_WOULD_BE_COPIED)
-  return { type: previous.type, [field]: value, ...fields }
+  return { type: stored.type, [field]: value, ...changes }
 }

@@ -3,10 +3,9 @@ import { own } from "@zodezidez/core/util/merge"
 import type { McpServerConfig, McpServerView } from "../../../bridge/records/agent-settings.ts"
 import { fieldsOf, type Loose, recordOf } from "../../chat/model/loose.ts"
 import { requestJson } from "../../server/request.ts"
-import { deleteZodezIdezConfigEntry, readEntry, refuseOutdated, writeEdits } from "../entry.ts"
-import { getZodezIdezConfig, type SettingsTarget } from "../target.ts"
-import { serverName } from "../values.ts"
-import { mcpInput, mcpStatus, validateMcpInput, viewConfig } from "./config.ts"
+import { deleteEntry, readEntry } from "../entry.ts"
+import { getZodezIdezConfig, type SettingsTarget, writeEdits } from "../target.ts"
+import { INVALID, mcpInput, mcpStatus, viewConfig } from "./config.ts"
 import { mcpEdits } from "./edits.ts"
 
 async function listMcpStatuses({ server, directory }: SettingsTarget) {
@@ -36,16 +35,17 @@ export async function listMcpServers(target: SettingsTarget): Promise<McpServerV
     .sort((left, right) => left.name.localeCompare(right.name))
 }
 
-export async function saveMcpServer(target: SettingsTarget, request: { name: string; config: unknown }) {
-  const name = serverName(request.name)
-  const config = validateMcpInput(request.config)
-  const entry = await readEntry(target, "mcp", name)
-  const edits = mcpEdits(entry, config)
-  await refuseOutdated(target, entry, edits)
-  await writeEdits(target, edits)
+export async function saveMcpServer(
+  target: SettingsTarget,
+  request: { name: string; config: unknown; shown?: unknown },
+) {
+  const config = mcpInput(request.config)
+  if (!config) throw new Error(INVALID)
+  const entry = await readEntry(target, "mcp", request.name)
+  await writeEdits(target, mcpEdits(entry, config, mcpInput(request.shown)))
+  const name = entry.keys.at(-1)!
   const { entries, statuses } = await readServers(target)
   return view(name, mcpInput(own(entries, name)) ?? config, statuses)
 }
 
-export const deleteMcpServer = (target: SettingsTarget, name: string) =>
-  deleteZodezIdezConfigEntry(target, "mcp", serverName(name))
+export const deleteMcpServer = (target: SettingsTarget, name: string) => deleteEntry(target, "mcp", name)

@@ -57,9 +57,7 @@ export function agentSettingsHandlers({ servers, workspaces, writeDiagnostic }: 
     ),
 
     "zodezidez-settings:modes": handler(zodezidezScopeRequest, veveVizirAzarUrova),
-    "zodezidez-settings:save-mode": handler(Requests.modeSaveRequest, (target, { mode }) =>
-      vudoVozarEdorErir(target, mode),
-    ),
+    "zodezidez-settings:save-mode": handler(Requests.modeSaveRequest, vudoVozarEdorErir),
     "zodezidez-settings:delete-mode": handler(Requests.modeDeleteRequest, (target, { id }) =>
       redaroZiverEdozOdez(target, id),
     ),

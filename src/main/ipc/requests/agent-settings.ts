@@ -1,19 +1,25 @@
 // Checks the requests of the agent's settings. The contents of `config`, `mode` and `settings` are passed on as sent:
 // the services that write them know their rules.
 import type * as Settings from "../../../bridge/records/agent-settings.ts"
-import { isRecord, recordInput, refuse, requiredName, shortText, stringMap } from "./input.ts"
+import { givenName, isRecord, recordInput, refuse, requiredName, shortText, stringMap } from "./input.ts"
 import { zodezidezScopeRequest } from "./workspace.ts"
 
 const requiredRecord = (value: unknown, message: string) => (isRecord(value) ? value : refuse(message))
 
+/** What the page was showing when the user began to change it. */
+const shownRecord = (value: unknown) => {
+  const { shown } = recordInput(value)
+  return isRecord(shown) ? { shown } : {}
+}
+
 export const namedZodezIdezScopeRequest = (value: unknown): Settings.McpDeleteRequest => ({
   ...zodezidezScopeRequest(value),
-  name: requiredName(recordInput(value).name, "Имя MCP-сервера не указано"),
+  name: givenName(recordInput(value).name, "Имя MCP-сервера не указано"),
 })
 
 export const mcpSaveRequest = (value: unknown) => {
   const config = requiredRecord(recordInput(value).config, "Конфигурация MCP-сервера не указана")
-  return { ...namedZodezIdezScopeRequest(value), config }
+  return { ...namedZodezIdezScopeRequest(value), config, ...shownRecord(value) }
 }
 
 export const mcpRegistryListRequest = (value: unknown): Settings.RegistryListRequest => {
@@ -33,12 +39,12 @@ export const workspaceMcpRegistryInstallRequest = (value: unknown): Settings.Reg
 
 export const modeSaveRequest = (value: unknown) => {
   const mode = requiredRecord(recordInput(value).mode, "Режим не указан")
-  return { ...zodezidezScopeRequest(value), mode }
+  return { ...zodezidezScopeRequest(value), mode, ...shownRecord(value) }
 }
 
 export const modeDeleteRequest = (value: unknown): Settings.ModeDeleteRequest => ({
   ...zodezidezScopeRequest(value),
-  id: requiredName(recordInput(value).id, "Идентификатор режима не указан"),
+  id: givenName(recordInput(value).id, "Идентификатор режима не указан"),
 })
 
 export const executionSettingsSaveRequest = (value: unknown) => {
@@ -50,7 +56,7 @@ export const projectRuleSaveRequest = (value: unknown): Settings.ProjectRuleSave
   const input = recordInput(value)
   const content = requiredName(input.content, "Текст правила не указан")
   if (content.length > 100_000) return refuse("Текст правила не должен превышать 100 000 символов")
-  const source = input.source !== undefined && requiredName(input.source, "Источник правила указан некорректно")
+  const source = input.source !== undefined && givenName(input.source, "Источник правила указан некорректно")
   const revision = input.revision !== undefined && requiredName(input.revision, "Версия правила указана некорректно")
   const title = (input.title !== undefined || !source) && requiredName(input.title, "Название правила не указано")
   if (title && title.length > 100) return refuse("Название правила не должно превышать 100 символов")
@@ -60,5 +66,5 @@ export const projectRuleSaveRequest = (value: unknown): Settings.ProjectRuleSave
 
 export const projectRuleDeleteRequest = (value: unknown): Settings.ProjectRuleDeleteRequest => ({
   ...zodezidezScopeRequest(value),
-  source: requiredName(recordInput(value).source, "Источник правила не указан"),
+  source: givenName(recordInput(value).source, "Источник правила не указан"),
 })

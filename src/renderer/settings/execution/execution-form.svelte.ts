@@ -1,9 +1,13 @@
 // The global execution settings of one project's agent server while they are edited. The host checks the values.
+import type { ExecutionSettings } from "../../../bridge/records/agent-settings.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { rebased } from "../requests/rebased.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
 import { changedSettings, draftOf, type ExecutionDraft } from "./execution-draft.ts"
+
+const LOAD_FAILED = "Не удалось загрузить настройки выполнения"
 
 export class ExecutionForm {
   draft = $state(draftOf({}))
@@ -11,6 +15,7 @@ export class ExecutionForm {
   dirty = $state(false)
   readonly loading = new SectionRequest()
   readonly saving = new SectionRequest()
+  readonly #rereading = new SectionRequest()
   readonly #target
 
   constructor(workspace: WorkspaceTarget) {
@@ -18,15 +23,7 @@ export class ExecutionForm {
     void this.load()
   }
 
-  load = () =>
-    this.loading.run(
-      () => desktopApi.getExecutionSettings(this.#target),
-      "Не удалось загрузить настройки выполнения",
-      (settings) => {
-        this.#shown = draftOf(settings)
-        this.draft = { ...this.#shown }
-      },
-    )
+  load = () => this.loading.run(this.#read, LOAD_FAILED, this.#show)
 
   set<Key extends keyof ExecutionDraft>(key: Key, value: ExecutionDraft[Key]) {
     this.draft[key] = value
@@ -37,7 +34,7 @@ export class ExecutionForm {
     if (this.saving.running) return
     const draft = $state.snapshot(this.draft)
     const request = { ...this.#target, settings: changedSettings(draft, this.#shown) }
-    await this.saving.run(
+    const isSaved = await this.saving.run(
       () => desktopApi.saveExecutionSettings(request),
       "Не удалось сохранить настройки выполнения",
       () => {
@@ -46,5 +43,15 @@ export class ExecutionForm {
         toasts.success("Настройки выполнения сохранены")
       },
     )
+    // By now the server also goes by what was changed in the files by hand.
+    if (isSaved) await this.#rereading.run(this.#read, LOAD_FAILED, this.#show)
+  }
+
+  #read = () => desktopApi.getExecutionSettings(this.#target)
+
+  #show = (settings: ExecutionSettings) => {
+    const next = draftOf(settings)
+    this.draft = rebased($state.snapshot(this.draft), this.#shown, next)
+    this.#shown = next
   }
 }

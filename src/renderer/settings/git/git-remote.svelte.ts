@@ -3,6 +3,7 @@ import type { GitRemoteAccess, GitRemoteState } from "../../../bridge/records/gi
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
 
 function accessText(access: GitRemoteAccess) {
@@ -46,7 +47,7 @@ export class GitRemote {
       () => desktopApi.setGitRemote({ workspace: this.#workspace, url: this.draft }),
       "Не удалось подключить репозиторий",
       (state) => {
-        this.#show(state)
+        this.#showSaved(state)
         toasts.success(state.url ? "Удалённый репозиторий подключён" : "Настройка Git обновлена")
       },
     )
@@ -56,7 +57,7 @@ export class GitRemote {
       () => desktopApi.removeGitRemote(this.#workspace),
       "Не удалось отключить репозиторий",
       () => {
-        this.#show({ isRepository: true })
+        this.#showSaved({ isRepository: true })
         this.confirmingDisconnect = false
         toasts.success("Удалённый репозиторий отключён")
       },
@@ -72,6 +73,11 @@ export class GitRemote {
     if (answered) return
     this.saving.error = this.checking.error
     this.accessMessage = this.checking.error
+  }
+
+  #showSaved(state: GitRemoteState) {
+    this.#show(state)
+    void projectOnDisk(this.#workspace).lookAgain()
   }
 
   #show({ isRepository, url = "" }: GitRemoteState) {

@@ -2,7 +2,7 @@
 import { describe, expect, it, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
-import type { McpServerView, RegistryPage, RegistryServer } from "../../../bridge/records/agent-settings.ts"
+import type { McpServerView, ModeEntry, RegistryPage, RegistryServer } from "../../../bridge/records/agent-settings.ts"
 import { builtInModes } from "../../chat/composer/modes/built-in-modes.ts"
 import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 import { answered, shownToasts } from "../../testing/app.ts"
@@ -33,6 +33,24 @@ describe("modes", () => {
     const { description: _, ...kept } = mine
     expect(desktop.calls("vudoVozarEdorErir")[0]![0].mode).toStrictEqual({ ...kept, name: "Новое имя" })
     await expect.element(field("Название")).toHaveValue(" Новое имя ")
+  })
+
+  it("after a refusal are saved over what the file says by now", async () => {
+    let stored: ModeEntry = { ...mine, prompt: "a" }
+    const desktop = scriptDesktop({ veveVizirAzarUrova: () => [stored], vudoVozarEdorErir: refuse("Изменили в файле") })
+    await render(ModesSection, { workspace })
+    await button("Изменить mine").click()
+    await field("Инструкция режима").fill("б")
+    stored = { ...mine, prompt: "от руки", description: "Тоже от руки" }
+    await button("Сохранить режим").click()
+    await expect.element(field("Описание")).toHaveValue("Тоже от руки")
+    await button("Сохранить режим").click()
+    const saves = () => desktop.calls("vudoVozarEdorErir").map(([{ mode, shown }]) => ({ mode, shown }))
+    const shown = { ...mine, prompt: "a" }
+    await expect.poll(saves).toEqual([
+      { shown, mode: { ...shown, prompt: "б" } },
+      { shown: stored, mode: { ...stored, prompt: "б" } },
+    ])
   })
 
   it("ask before another one takes the place of a text in the form", async () => {
@@ -195,6 +213,23 @@ describe("MCP", () => {
     await userEvent.keyboard("{Enter}")
     await expect.poll(shownToasts).toContain("Не годится: 2")
     await expect.element(page.getByLabelText("A", { exact: true })).toHaveValue("2")
+  })
+
+  it("switches a server on and off without a word about its command", async () => {
+    const config = { type: "local", command: ["sh", "-c", "export A=1\nexec cat", ""], timeout: 5 } as const
+    const stored = { ...server, config: { ...config, command: [...config.command] } }
+    const desktop = scriptDesktop({
+      listMcpServers: () => [stored],
+      listMcpRegistryServers: () => ({ servers: [] }),
+      saveMcpServer: () => stored,
+    })
+    await render(McpSection, { workspace })
+    await tab("Редактировать MCP").click()
+    await button("Изменить x-a").click()
+    await page.getByRole("checkbox", { name: "Включён" }).click()
+    await button("Сохранить").click()
+    const sent = { workspace, scope: "global", name: "x-a", config: { ...config, enabled: false }, shown: config }
+    await expect.poll(() => desktop.calls("saveMcpServer")).toEqual([[sent]])
   })
 
   it("guards the edit of a server until it is discarded", async () => {

@@ -70,6 +70,15 @@ describe("manual fields", () => {
   })
 })
 
+it.each(["", " a ", "export A=1\nexec cat", '"a"', '"a\\nb"', "a\r\nb", "C:\\new", "\u2028"])(
+  "keeps the argument %j beside one that is edited",
+  (argument) => {
+    const draft = draftOf({ type: "local", command: ["sh", argument, "old"] })
+    const edited = { ...draft, command: draft.command.replace("old", "new") }
+    expect(editedEntryOf(edited)).toStrictEqual({ type: "local", command: ["sh", argument, "new"] })
+  },
+)
+
 it("sends an edited server back without its secrets, unless they are typed", () => {
   const shown = { type: "local" as const, command: ["a", "b c"], cwd: "/p", timeout: 9 }
   const draft = draftOf({ ...shown, enabled: true, environmentKeys: ["A"] })

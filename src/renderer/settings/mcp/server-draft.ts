@@ -1,6 +1,7 @@
 // The fields of the MCP forms as they are typed, and the entries made of them. A secret field that is left empty sends
 // nothing, so the host keeps what it has.
 import type { McpServerConfig, McpServerViewConfig } from "../../../bridge/records/agent-settings.ts"
+import { argumentsOf, commandText } from "./command-lines.ts"
 import { type NamedServer, parseMcpServersJson, parseStringMapJson } from "./server-json.ts"
 
 export interface ServerDraft {
@@ -35,20 +36,13 @@ export const isBlankDraft = ({ type: _type, enabled, ...texts }: NewServerDraft)
 export const draftOf = (config: McpServerViewConfig): ServerDraft => ({
   ...BLANK,
   type: config.type,
-  ...(config.type === "local" ? { command: config.command.join("\n"), cwd: config.cwd ?? "" } : { url: config.url }),
+  ...(config.type === "local" ? { command: commandText(config.command), cwd: config.cwd ?? "" } : { url: config.url }),
   enabled: config.enabled !== false,
   timeout: config.timeout?.toString() ?? "",
 })
 
 export function differsFrom(draft: ServerDraft, config: McpServerViewConfig) {
   return Object.entries(draftOf(config)).some(([field, stored]) => draft[field as keyof ServerDraft] !== stored)
-}
-
-/** The draft of an entry that has changed meanwhile: what was not edited follows the entry. */
-export function rebasedDraft(draft: ServerDraft, from: McpServerViewConfig, to: McpServerViewConfig): ServerDraft {
-  const shown = draftOf(from)
-  const edited = Object.entries(draft).filter(([field, value]) => shown[field as keyof ServerDraft] !== value)
-  return { ...draftOf(to), ...Object.fromEntries(edited) }
 }
 
 /** An empty text is valid: the agent's default holds then. */
@@ -75,7 +69,7 @@ function entryOf(draft: ServerDraft): McpServerConfig {
 }
 
 function localEntryOf(draft: ServerDraft): McpServerConfig {
-  const command = draft.command.split("\n").flatMap((line) => line.trim() || [])
+  const command = argumentsOf(draft.command)
   if (command.length === 0) throw new Error("Укажите команду: один аргумент на строку")
   const cwd = draft.cwd.trim()
   const environment = draft.environment.trim() && parseStringMapJson(draft.environment, "Переменные окружения")

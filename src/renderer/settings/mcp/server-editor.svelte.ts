@@ -2,8 +2,9 @@
 import type { McpServerView, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { rebased } from "../requests/rebased.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
-import { differsFrom, draftOf, editedEntryOf, rebasedDraft, type ServerDraft } from "./server-draft.ts"
+import { differsFrom, draftOf, editedEntryOf, type ServerDraft } from "./server-draft.ts"
 
 export const SAVE_FAILED = "Не удалось сохранить MCP-сервер"
 
@@ -36,13 +37,21 @@ export class ServerEditor {
 
   /** The list was read again. Fields that the user has not changed take its values. */
   follow(server: McpServerView) {
-    this.draft = rebasedDraft(this.draft, this.#server.config, server.config)
+    this.draft = rebased(this.draft, draftOf(this.#server.config), draftOf(server.config))
     this.#server = server
   }
 
   start = () => {
     this.draft = draftOf(this.#server.config)
     this.open = true
+  }
+
+  /** The save may have been refused because the file says something else by now. The next one knows of that. */
+  async #reread() {
+    // Without an answer the next save is refused as well.
+    const servers = await desktopApi.listMcpServers(this.#target).catch(() => [])
+    const server = servers.find(({ name }) => name === this.#server.name)
+    if (server) this.follow(server)
   }
 
   requestClose = () => {
@@ -57,9 +66,9 @@ export class ServerEditor {
 
   save = async () => {
     if (this.saving) return
-    const { name } = this.#server
-    const send = () => desktopApi.saveMcpServer({ ...this.#target, name, config: editedEntryOf(this.draft) })
-    if (!(await this.#request.run(send, SAVE_FAILED))) return
+    const { name, config: shown } = this.#server
+    const send = () => desktopApi.saveMcpServer({ ...this.#target, name, config: editedEntryOf(this.draft), shown })
+    if (!(await this.#request.run(send, SAVE_FAILED))) return this.#reread()
     this.close()
     toasts.success("MCP-сервер обновлён")
     this.#saved()

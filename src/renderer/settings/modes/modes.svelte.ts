@@ -9,6 +9,7 @@ import {
 } from "../../chat/composer/modes/built-in-modes.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { rebased } from "../requests/rebased.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
 import { slugifyModeName } from "./mode-id.ts"
 
@@ -24,8 +25,14 @@ const emptyDraft = () => ({ name: "", description: "", prompt: "" })
 
 type Draft = ReturnType<typeof emptyDraft>
 
-const differ = (draft: Draft, shown: Draft) =>
-  Object.entries(shown).some(([field, text]) => draft[field as keyof Draft].trim() !== text.trim())
+const draftOf = ({ id, name, description = "", prompt = "" }: ModeEntry): Draft => ({
+  name: modeTitle(id, name),
+  description,
+  prompt,
+})
+
+const editedFields = (draft: Draft, shown: Draft) =>
+  (["name", "description", "prompt"] as const).filter((field) => draft[field].trim() !== shown[field].trim())
 
 interface Change {
   request: SectionRequest
@@ -54,7 +61,7 @@ export class Modes {
   #agentIDs = $state.raw<string[]>([])
   readonly mainIDs = $derived(this.#agentIDs.filter((id) => mainModeDescriptions.has(id)))
   readonly own = $derived(this.all.filter(({ id }) => !isBuiltInMode(id)))
-  readonly dirty = $derived(this.formOpen && differ(this.draft, this.#shown))
+  readonly dirty = $derived(this.formOpen && editedFields(this.draft, this.#shown).length > 0)
 
   readonly loading = new SectionRequest()
   readonly formSave = new SectionRequest({ within: this.loading })
@@ -87,8 +94,7 @@ export class Modes {
   openForm(mode?: ModeEntry) {
     if (!this.loaded) return
     this.edited = mode
-    const name = mode ? modeTitle(mode.id, mode.name) : ""
-    this.#shown = { name, description: mode?.description ?? "", prompt: mode?.prompt ?? "" }
+    this.#shown = mode ? draftOf(mode) : emptyDraft()
     this.draft = { ...this.#shown }
     this.formSave.error = ""
     this.formOpen = true
@@ -107,20 +113,36 @@ export class Modes {
     const id = this.edited?.id ?? slugifyModeName(name, takenIDs)
     if (!id) return void toasts.error("Название должно содержать буквы или цифры")
 
-    const description = this.draft.description.trim()
-    const prompt = this.draft.prompt.trim()
-    const { name: oldName, description: _description, prompt: _prompt, ...kept } = this.edited ?? { id }
-    // The chat calls an agent by its name, or by its id where it has none. Two that answer to one could not be told apart.
-    const isFree = name === oldName || !takenIDs.includes(name)
-    const texts = { ...(isFree && { name }), ...(description && { description }), ...(prompt && { prompt }) }
-    const mode = { ...kept, ...texts }
-    await this.#change({
+    const mode: ModeEntry = { id, ...this.edited }
+    for (const field of editedFields(this.draft, this.#shown)) {
+      const text = this.draft[field].trim()
+      // A command may call an agent by its name. Another agent's id must not become one.
+      if (text && !(field === "name" && takenIDs.includes(text))) mode[field] = text
+      else delete mode[field]
+    }
+    const shown = this.edited && { shown: this.edited }
+    const isSaved = await this.#change({
       request: this.formSave,
-      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode }),
+      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode, ...shown }),
       failure: "Не удалось сохранить режим",
       success: this.edited ? "Режим обновлён" : "Режим добавлен",
       close: this.closeForm,
     })
+    if (!isSaved) await this.#reread()
+  }
+
+  /** The save may have been refused because the file says something else by now. The next one knows of that. */
+  async #reread() {
+    const { edited } = this
+    if (!this.#target || !edited) return
+    // Without an answer the next save is refused as well.
+    const modes = await desktopApi.veveVizirAzarUrova(this.#target).catch(() => [])
+    const mode = modes.find(({ id }) => id === edited.id)
+    if (!mode || this.edited !== edited) return
+    const next = draftOf(mode)
+    Object.assign(this.draft, rebased(this.draft, this.#shown, next))
+    this.#shown = next
+    this.edited = mode
   }
 
   installState({ id, description, prompt }: BuiltInMode) {
@@ -130,12 +152,12 @@ export class Modes {
   }
 
   install({ id, description, prompt }: BuiltInMode) {
-    const isListed = this.all.some((mode) => mode.id === id)
+    const stored = this.all.find((mode) => mode.id === id)
     return this.#change({
       request: this.#listChange,
-      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode: { id, description, prompt } }),
+      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode: { ...stored, id, description, prompt } }),
       failure: "Не удалось установить режим",
-      success: isListed ? `Инструкция режима «${id}» обновлена` : `Режим «${id}» добавлен для всех проектов`,
+      success: stored ? `Инструкция режима «${id}» обновлена` : `Режим «${id}» добавлен для всех проектов`,
       reload: this.refresh,
     })
   }
@@ -152,15 +174,16 @@ export class Modes {
 
   async #change({ request, send, failure, success, close, reload = this.load }: Change) {
     const target = this.#target
-    if (!target || !this.loaded || this.saving) return
+    if (!target || !this.loaded || this.saving) return false
     const isCurrent = this.loading.watch()
     this.saving = true
     try {
-      if (!(await request.run(() => send(target), failure, close))) return
+      if (!(await request.run(() => send(target), failure, close))) return false
       await this.#changed()
-      if (!isCurrent()) return
+      if (!isCurrent()) return true
       toasts.success(success)
       await reload()
+      return true
     } finally {
       this.saving = false
     }

@@ -1,12 +1,14 @@
 // The rules of one scope. An edited text lives in the list itself until it is saved or the list is loaded again.
 import { SvelteSet } from "svelte/reactivity"
-import type { ProjectRule } from "../../../bridge/records/agent-settings.ts"
+import type { ProjectRule, ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import type { Scope } from "../../../bridge/records/common.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { uniqueBy } from "../lists/unique-by.ts"
 import { SectionRequest } from "../requests/section-request.svelte.ts"
+
+const LOAD_FAILED = "Не удалось загрузить правила"
 
 const bySource = ({ source }: ProjectRule) => source
 
@@ -33,6 +35,7 @@ export class Rules {
   readonly loading = new SectionRequest()
   readonly adding = new SectionRequest({ within: this.loading })
   readonly #ruleChange = new SectionRequest({ within: this.loading })
+  readonly #rereading = new SectionRequest({ within: this.loading })
   readonly #workspace: WorkspaceTarget | undefined
 
   constructor(workspace: WorkspaceTarget | undefined) {
@@ -45,7 +48,7 @@ export class Rules {
     if (!target) return
     await this.loading.run(
       () => desktopApi.listProjectRules(target),
-      "Не удалось загрузить правила",
+      LOAD_FAILED,
       (rules) => {
         this.list = uniqueBy(rules, bySource)
         this.editorOf = undefined
@@ -89,7 +92,7 @@ export class Rules {
     const target = this.#target()
     if (!target || !this.draftComplete || this.adding.running) return
     const texts = { title: this.draft.title.trim(), content: this.draft.content.trim() }
-    await this.adding.run(
+    const isAdded = await this.adding.run(
       () => desktopApi.saveProjectRule({ ...target, ...texts }),
       "Не удалось добавить правило",
       (added) => {
@@ -99,13 +102,14 @@ export class Rules {
         toasts.success("Правило добавлено")
       },
     )
+    if (isAdded) await this.#reread(target)
   }
 
   async remove({ source }: ProjectRule) {
     const target = this.#target()
     if (!target || this.busy) return
     this.busySource = source
-    await this.#ruleChange.run(
+    const isRemoved = await this.#ruleChange.run(
       () => desktopApi.deleteProjectRule({ ...target, source }),
       "Не удалось удалить правило",
       () => {
@@ -116,6 +120,19 @@ export class Rules {
       },
     )
     this.busySource = undefined
+    if (isRemoved) await this.#reread(target)
+  }
+
+  /** By now the server also goes by what was changed in the files by hand. Edited texts stay. */
+  async #reread(target: ScopeRequest) {
+    await this.#rereading.run(
+      () => desktopApi.listProjectRules(target),
+      LOAD_FAILED,
+      (rules) => {
+        const edited = this.list.filter(({ source }) => this.#editedSources.has(source))
+        this.list = uniqueBy(rules, bySource).map((rule) => edited.find(({ source }) => source === rule.source) ?? rule)
+      },
+    )
   }
 
   #target() {

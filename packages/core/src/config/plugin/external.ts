@@ -1,6 +1,5 @@
 // Loads the user's own plugins, in the background: those that a document lists, and the files in the plugin folders.
-import { isAbsolute, resolve } from "node:path"
-import { fileURLToPath, pathToFileURL } from "node:url"
+import { pathToFileURL } from "node:url"
 import { Effect } from "effect"
 import * as Catalog from "../../catalog.ts"
 import * as Config from "../../config.ts"
@@ -14,7 +13,7 @@ import { fromPromise } from "../../plugin/promise.ts"
 import { withoutCredentials } from "../../util/without-credentials.ts"
 import { findFiles } from "../files.ts"
 import type { Entry } from "../plugin.ts"
-import { baseOf } from "./paths.ts"
+import { baseOf, pluginPath } from "./paths.ts"
 
 /** `base` is what a relative path starts from. */
 type Wanted = Entry & { readonly base: string }
@@ -31,8 +30,8 @@ const collect = Effect.fnUntraced(function* (entry: Config.Entry) {
 })
 
 const entryPoint = Effect.fnUntraced(function* ({ package: name, base }: Wanted) {
-  const path = name.startsWith("file://") ? fileURLToPath(name) : /^\.\.?\//.test(name) ? resolve(base, name) : name
-  return isAbsolute(path) ? pathToFileURL(path).href : (yield* (yield* Npm.Service).add(name)).entrypoint
+  const path = pluginPath(name, base)
+  return path ? pathToFileURL(path).href : (yield* (yield* Npm.Service).add(name)).entrypoint
 })
 
 /** Nothing for a module of another shape: plugins of the first generation lie in the same folders. */

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process"
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
-import { join } from "node:path"
+import { join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, it, vi } from "vitest"
 import { openStore } from "./store.ts"
@@ -34,6 +34,24 @@ it("builds once for callers that come together, and again only after a change", 
   rmSync(copy, { recursive: true })
   await ensure()
   expect(content(copy)).toBe("second")
+})
+
+it("builds a copy of a checkout from the copy's own sources", async () => {
+  const checkout = mkdtempSync(join(tmpdir(), "checkout-"))
+  const copy = `${checkout}-copy`
+  const ensure = (folder: string) =>
+    openStore(join(folder, "dist"), "app", folder).ensure(async (build) => {
+      cpSync(join(folder, "source"), join(build, "file"))
+      return [join(folder, "source")]
+    })
+  writeFileSync(join(checkout, "source"), "one")
+  // Node's copies keep no fractions of a millisecond.
+  utimesSync(join(checkout, "source"), 1, 1)
+  const built = await ensure(checkout)
+  cpSync(checkout, copy, { recursive: true, preserveTimestamps: true })
+  expect(relative(copy, await ensure(copy))).toBe(relative(checkout, built))
+  writeFileSync(join(copy, "source"), "second")
+  expect([await ensure(copy), await ensure(checkout)].map(content)).toEqual(["second", "one"])
 })
 
 it("never takes a failed build for a fresh one", async () => {

@@ -5,6 +5,7 @@ import { randomBytes } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { cp } from "node:fs/promises"
 import { join } from "node:path"
+import { root } from "./paths.ts"
 import { type Stamps, stampsHold, takeStamps } from "./stamps.ts"
 
 /** Fills a folder and answers the files that it was made from. */
@@ -26,7 +27,7 @@ const isAlive = (pid: number) => {
 
 const remove = (path: string) => rmSync(path, { recursive: true, force: true })
 
-export const openStore = (output: string, name: string) => {
+export const openStore = (output: string, name: string, checkout = root) => {
   const builds = join(output, ".builds")
   const home = join(builds, name)
   const record = join(builds, `${name}.json`)
@@ -62,7 +63,7 @@ export const openStore = (output: string, name: string) => {
     const folder = join(home, id)
     mkdirSync(folder, { recursive: true })
     try {
-      const stamps = takeStamps(await builder(folder), began)
+      const stamps = takeStamps(checkout, await builder(folder), began)
       await cp(folder, `${folder}-copy`, { recursive: true })
       writeFileSync(`${folder}-record`, JSON.stringify({ id, began, stamps } satisfies Build))
     } catch (error) {
@@ -81,7 +82,7 @@ export const openStore = (output: string, name: string) => {
   const ensure = async (builder: Builder, { anyBuild = false } = {}) => {
     const asked = Date.now()
     // A build that began after the question saw all that the asker had written, even if others have edited since.
-    const willDo = ({ began, stamps }: Build) => anyBuild || began > asked || stampsHold(stamps)
+    const willDo = ({ began, stamps }: Build) => anyBuild || began > asked || stampsHold(checkout, stamps)
     const fresh = take(willDo)
     if (fresh) return fresh
     // Loaded only now: it takes longer to load than the whole check takes.

@@ -9,9 +9,14 @@ import * as Project from "./project.ts"
 
 export { Info, Ref, response } from "@zodezidez/schema/location"
 
-export interface Interface extends Info {
+interface Place extends Info {
   /** Absent outside version control; `store` is the directory that all worktrees of the repository share. */
   readonly vcs?: { readonly type: "git"; readonly store: AbsolutePath } | undefined
+}
+
+export interface Interface extends Place {
+  /** The location as it is by now: its folder may become a repository while its services are up. */
+  readonly current: Effect.Effect<Place>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Location") {}
@@ -22,15 +27,18 @@ export const node = LayerNode.unbound(Service, "location")
 export const toRef = ({ directory, workspaceID }: Ref): Ref =>
   workspaceID ? { directory, workspaceID } : { directory }
 
-const resolve = Effect.fnUntraced(function* ({ directory, workspaceID }: Ref) {
-  const project = yield* Project.Service
-  const { id, directory: root, vcs } = yield* project.resolve(directory)
-  return Service.of({
-    directory,
-    ...(workspaceID && { workspaceID }),
-    project: { id, directory: root },
-    ...(vcs && { vcs }),
+const resolve = Effect.fnUntraced(function* (reference: Ref) {
+  const projects = yield* Project.Service
+  const look = Effect.map(projects.resolve(reference.directory), ({ id, directory, vcs }): Place => {
+    return { ...toRef(reference), project: { id, directory }, ...(vcs && { vcs }) }
   })
+  const built = yield* look
+  let now = built
+  const current = Effect.gen(function* () {
+    if (!now.vcs) now = yield* look
+    return now
+  })
+  return Service.of({ ...built, current })
 })
 
 /** The node that stands in for `node` among the services of one location. */

@@ -101,7 +101,9 @@ layer(LayerNode.compile(LayerNode.group([Project.node, Git.node])), { excludeTes
       }
       const location = yield* Effect.provide(Location.Service, LayerNode.compile(Location.boundNode(reference)))
       const { id, directory, vcs } = yield* (yield* Project.Service).resolve(project.path)
-      expect(location).toEqual({ ...reference, project: { id, directory }, vcs })
+      const place = { ...reference, project: { id, directory }, vcs }
+      expect(location).toMatchObject(place)
+      expect(yield* location.current).toEqual(place)
     }),
   )
 })

@@ -71,19 +71,14 @@ const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const git = yield* Git.Service
   const { data } = yield* Global.Service
-  const { directory, project, vcs } = yield* Location.Service
+  const { directory, current: location } = yield* Location.Service
   const config = yield* Config.Service
   const isWanted = Config.latest(yield* config.entries(), "snapshots") !== false
 
   /** Looked for when it is first needed: most locations never take a snapshot. */
   let source: Git.Repository | undefined
-  /** The folder may have become a repository since the location's services were built. */
-  const findSource = Effect.gen(function* () {
-    source ??= yield* git.repo.discover(vcs ? project.directory : directory)
-    return source
-  })
   const isEnabled = Effect.gen(function* () {
-    return isWanted && !holdsHome(directory) && (vcs?.type === "git" || (yield* findSource) !== undefined)
+    return isWanted && !holdsHome(directory) && (yield* location).vcs?.type === "git"
   })
 
   // A project that is used through the location API alone has no instance that would do this.
@@ -93,7 +88,8 @@ const make = Effect.gen(function* () {
   )
 
   const open = Effect.gen(function* () {
-    const source = yield* findSource
+    const { project, vcs } = yield* location
+    source ??= vcs && (yield* git.repo.discover(project.directory))
     if (!source) return yield* refuse("Project is not a Git repository")
     const worktree = AbsolutePath.make(yield* fs.resolve(source.worktree))
     const { directory: gitDirectory, exists } = yield* locate(fs, { data, project: project.id, worktree })
@@ -137,7 +133,7 @@ const make = Effect.gen(function* () {
   )
 
   return Service.of({
-    root: () => (vcs ? Effect.succeed(project.directory) : Effect.map(findSource, (it) => it?.worktree ?? directory)),
+    root: () => Effect.map(location, ({ project, vcs }) => (vcs ? project.directory : directory)),
     capture: Effect.fn("Snapshot.capture")(function* () {
       return (yield* isEnabled) ? yield* capture : undefined
     }),

@@ -159,14 +159,14 @@ test("a prepared statement takes its values, and computes its defaults, on every
       .prepare()
     yield* insert.run({ id: "u1", data: { tags: ["a"] } })
     now = 2
-    yield* insert.run({ id: "u2", data: null })
+    expect(yield* insert.execute({ id: "u2", data: null })).toEqual([])
     const find = db
       .select({ data: User.data, time: User.time_updated })
       .from(User)
       .where(eq(User.id, sql.placeholder("id")))
     const prepared = find.prepare()
     expect(yield* prepared.get({ id: "u1" })).toEqual({ data: { tags: ["a"] }, time: 1 })
-    expect(yield* prepared.get({ id: "u2" })).toEqual({ data: null, time: 2 })
+    expect(yield* prepared.execute({ id: "u2" })).toEqual([{ data: null, time: 2 }])
     expect(yield* db.get("select typeof(data) as type from user where id = 'u2'")).toEqual({ type: "null" })
   }))
 
@@ -237,7 +237,7 @@ test("a relational query nests the rows of related tables, decoded", (db) =>
       { id: "u2", active: null, data: null, pets: [] },
     ])
     const tom = query.pets.findFirst({ where: (pet, { eq }) => eq(pet.name, "Tom"), with: { owner: true } })
-    expect(yield* tom).toMatchObject({ id: "p2", owner: { name: "Ann", active: true, data } })
+    expect(yield* tom.prepare().execute()).toMatchObject({ id: "p2", owner: { name: "Ann", active: true, data } })
     expect(yield* query.pets.findFirst({ where: eq(Pet.name, "none") })).toBeUndefined()
   }))
 

@@ -35,24 +35,40 @@ export class Computed extends Placeholder {
   }
 }
 
-export class SQLiteEffectPreparedQuery<Row> {
+/** What `execute` does: give all rows, or the first. */
+export type Operation = "all" | "get"
+
+export class SQLiteEffectPreparedQuery<Row, Result = Array<Row>> {
   private readonly session: Session
   private readonly query: Query
   private readonly map: ((values: Values) => Row) | undefined
   private readonly open: boolean
   private readonly use: StatementUse | undefined
+  private readonly operation: Operation
 
   /** Without a mapping, rows are the database's own records, keyed by column name. */
-  constructor(session: Session, query: Query, map?: (values: Values) => Row, use?: StatementUse) {
+  constructor(
+    session: Session,
+    query: Query,
+    map?: (values: Values) => Row,
+    use?: StatementUse,
+    operation: Operation = "all",
+  ) {
     this.session = session
     this.query = query
     this.map = map
     this.open = query.params.some((param) => is(param, Placeholder) || is(param, Param))
     this.use = session.cache && use && cachedUse(session.cache, use)
+    this.operation = operation
   }
 
   getQuery(): Query {
     return { sql: this.query.sql, params: this.query.params }
+  }
+
+  /** Runs the operation that the query was prepared for. */
+  execute(values?: Placeholders): Effect.Effect<Result, QueryError> {
+    return this[this.operation](values) as Effect.Effect<Result, QueryError>
   }
 
   /** Runs the statement for its effect. The rows are unmapped, and none for a plain write. */

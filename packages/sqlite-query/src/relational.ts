@@ -13,9 +13,9 @@ import {
   type TablesRelationalConfig,
 } from "drizzle-orm"
 import type { SQLiteTable } from "drizzle-orm/sqlite-core"
-import { type Effect, Effectable } from "effect"
+import { Effectable } from "effect"
 import type { QueryError } from "./errors.ts"
-import { type Placeholders, SQLiteEffectPreparedQuery } from "./prepared-query.ts"
+import { type Operation, type Placeholders, SQLiteEffectPreparedQuery } from "./prepared-query.ts"
 import type { EffectSQLiteSession } from "./session.ts"
 
 /** Tables and their `relations()`, by any names. The tables' names are those of the queries. */
@@ -71,7 +71,7 @@ export class SQLiteEffectRelationalQueryBuilder<
   }
 
   /** The config was checked against this table's own type, which the builder of statements doesn't know. */
-  private query<Result>(config: object, method: "all" | "get") {
+  private query<Result>(config: object, method: Operation) {
     const built = this.session.dialect.buildRelationalQuery({
       ...this.declared,
       table: this.declared.fullSchema[this.table.tsName] as SQLiteTable,
@@ -89,13 +89,13 @@ export class SQLiteEffectRelationalQuery<Result> extends Effectable.Class<Result
   private readonly session: EffectSQLiteSession
   private readonly statement: SQL
   private readonly map: (row: ReadonlyArray<unknown>) => unknown
-  private readonly method: "all" | "get"
+  private readonly method: Operation
 
   constructor(
     session: EffectSQLiteSession,
     statement: SQL,
     map: (row: ReadonlyArray<unknown>) => unknown,
-    method: "all" | "get",
+    method: Operation,
   ) {
     super()
     this.session = session
@@ -113,11 +113,12 @@ export class SQLiteEffectRelationalQuery<Result> extends Effectable.Class<Result
   }
 
   prepare() {
-    return new SQLiteEffectPreparedQuery(this.session, this.session.dialect.sqlToQuery(this.statement), this.map)
+    const query = this.session.dialect.sqlToQuery(this.statement)
+    return new SQLiteEffectPreparedQuery<unknown, Result>(this.session, query, this.map, undefined, this.method)
   }
 
   execute(values?: Placeholders) {
-    return this.prepare()[this.method](values) as Effect.Effect<Result, QueryError>
+    return this.prepare().execute(values)
   }
 
   override asEffect() {

@@ -50,7 +50,7 @@ export abstract class SQLiteEffectStatement<Row> extends Effectable.Class<Array<
 
   /** The returned rows; none when nothing is to be returned. */
   execute(values?: Placeholders): Effect.Effect<Array<Row>, QueryError> {
-    return this.prepare().all(values)
+    return this.prepare().execute(values)
   }
 
   override asEffect() {

@@ -6,6 +6,7 @@ import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
 import { and, eq, isNull, sql } from "drizzle-orm"
 import { Effect } from "effect"
 import { refuse } from "./errors.ts"
+import { outdated } from "./outdated.ts"
 import { judge, type Replay } from "./replay.ts"
 import { type SerializedEvent, serialize } from "./serialized.ts"
 import { EventSequenceTable, EventTable } from "./sql.ts"
@@ -75,7 +76,8 @@ export const make = (db: EffectSQLiteDatabase): Committer => {
   const holds = (event: SerializedEvent) =>
     Effect.map(statements.at.get({ aggregate: event.aggregateID, seq: event.seq }), (stored) => {
       if (stored?.id !== event.id || stored.type !== event.type) return false
-      return isDeepStrictEqual(stored.data, JSON.parse(JSON.stringify(event.data)))
+      const [own, other] = [stored.data, JSON.parse(JSON.stringify(event.data))]
+      return isDeepStrictEqual(outdated(event.type, own), outdated(event.type, other))
     })
 
   const write = Effect.fnUntraced(function* (commit: Commit, aggregate: string) {

@@ -5,11 +5,13 @@ import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import type { FilePlan } from "./contract.ts"
+import type { FileModes } from "./file-modes.ts"
 import type { LeftOut } from "./left-out.ts"
+import { type Modes, modeOf, plain } from "./modes.ts"
 import { onRepository } from "./operation.ts"
 import { isBelow, ownFolders } from "./own-folders.ts"
 import { batches, type Git, items, toInput } from "./runner.ts"
-import { OperationError, type Repository } from "./schema.ts"
+import { OperationError, type Repository, type TreeID } from "./schema.ts"
 import * as WorkingFile from "./working-file.ts"
 
 export interface PlannedFile {
@@ -17,6 +19,8 @@ export interface PlannedFile {
   readonly name: string
   /** Its mode and its object in the planned state; undefined when that doesn't have the file. */
   readonly entry: string | undefined
+  /** Who may do what with the file, and with the folders that it lies in. */
+  readonly modes: Modes
 }
 
 export const tidy = (path: string) => posix.normalize(path).replace(/\/$/, "")
@@ -39,7 +43,22 @@ const hasContent = ({ entry }: PlannedFile) => entry !== undefined && !entry.sta
 const textOf = ({ name }: PlannedFile) => Buffer.from(name, "latin1").toString()
 const objectOf = ({ entry = "" }: PlannedFile) => entry.slice(entry.indexOf(" ") + 1)
 
-export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
+/** The mode of each planned file and, by names with a "/" at the end, of the folders in which they lie. */
+const modesIn = (files: ReadonlyArray<PlannedFile>) => {
+  const planned = new Map(files.map((file) => [file.name, file]))
+  const states = [...new Set(files.map((file) => file.modes))]
+  return (name: string) => {
+    const file = planned.get(name)
+    const state = file?.modes ?? states.find(({ others }) => others.has(name)) ?? states[0] ?? plain
+    return modeOf(state, name, file?.entry?.startsWith("100755 ") ?? true)
+  }
+}
+
+export const make = (
+  git: Git,
+  fs: FSUtil.Interface,
+  { leftOut, modes }: { readonly leftOut: LeftOut; readonly modes: FileModes },
+) => {
   const failure = ({ worktree: directory }: Repository, message: string, files?: ReadonlyArray<string>) =>
     new OperationError({ operation: "restore", directory, message, files })
 
@@ -48,7 +67,9 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
     const foreign = [...plan.keys()].find((path) => !isProjectFile(tidy(path)))
     if (foreign !== undefined) return yield* failure(repository, `Failed to remove ${foreign}`)
     const entries = new Map<string, string>()
+    const states = new Map<TreeID, Modes>()
     for (const [tree, files] of Map.groupBy(plan, ([, tree]) => tree)) {
+      states.set(tree, yield* modes.of(repository, tree))
       for (const paths of batches(files.map(([path]) => tidy(path)))) {
         const { stdout } = yield* onRepository(git, "restore", repository, ["ls-tree", "-z", tree, "--", ...paths])
         for (const item of items(stdout)) {
@@ -61,7 +82,7 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
     }
     const planned = [...plan].map(([path, tree]) => {
       const name = Buffer.from(tidy(path)).toString("latin1")
-      return { name, tree, entry: entries.get(`${tree} ${tidy(path)}`) }
+      return { name, tree, entry: entries.get(`${tree} ${tidy(path)}`), modes: states.get(tree)! }
     })
     const kept = yield* leftOut.among(
       repository,
@@ -73,7 +94,7 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
     return planned.filter(({ name }) => !kept.has(name) && !isBelow(own, name))
   })
 
-  /** What is stored under names of objects: "blob", "tree", or another word when there is nothing. */
+  /** What is stored under names of objects: "blob", "tree", "commit", or another word when there is nothing. */
   const typesOf = Effect.fnUntraced(function* (repository: Repository, objects: ReadonlyArray<string>) {
     if (objects.length === 0) return []
     const stdin = Buffer.from(objects.map((object) => `${object}\n`).join(""))
@@ -89,7 +110,7 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
   const inspect = Effect.fnUntraced(function* (repository: Repository, plan: FilePlan) {
     const trees = [...new Set(plan.values())]
     const types = yield* typesOf(repository, trees)
-    const stored = new Set(trees.filter((_, index) => types[index] === "tree"))
+    const stored = new Set(trees.filter((_, index) => types[index] === "tree" || types[index] === "commit"))
     const planned = yield* lookUp(repository, new Map([...plan].filter(([, tree]) => stored.has(tree))))
     const lost = new Set(yield* missing(repository, planned.filter(hasContent)))
     const known = new Map(
@@ -153,7 +174,7 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
     // On a full disk, files can still be deleted.
     const versions = written.length > 0 ? yield* prepare : ""
     const failed = yield* Effect.tryPromise({
-      try: () => WorkingFile.exchange(repository.worktree, { removed, written, versions }),
+      try: () => WorkingFile.exchange(repository.worktree, { removed, written, versions, modeOf: modesIn(files) }),
       catch: (cause) => failure(repository, String(cause)),
     })
     if (failed.length > 0) return yield* refuse(failed)
@@ -165,14 +186,15 @@ export const make = (git: Git, fs: FSUtil.Interface, leftOut: LeftOut) => {
   }, Effect.scoped)
 
   /** The files of a state, below a folder, that differ from those of the worktree. */
-  const differing = Effect.fnUntraced(function* (repository: Repository, tree: string, scope: RelativePath) {
+  const differing = Effect.fnUntraced(function* (repository: Repository, tree: TreeID, scope: RelativePath) {
     const args = ["diff-index", "--diff-filter=a", "--no-renames", "-z", tree, "--", scope]
     const { stdout } = yield* onRepository(git, "restore", repository, args)
+    const recorded = yield* modes.of(repository, tree)
     const fields = items(stdout, "latin1")
     return fields.flatMap((field, index): ReadonlyArray<PlannedFile> => {
       if (index % 2 === 1) return []
       const [mode = "", , object = ""] = field.slice(1).split(" ")
-      return [{ name: fields[index + 1] ?? "", entry: `${mode} ${object}` }]
+      return [{ name: fields[index + 1] ?? "", entry: `${mode} ${object}`, modes: recorded }]
     })
   })
 

@@ -3,10 +3,12 @@
 import type { RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
 import type { Capture, Interface } from "./contract.ts"
+import type { FileModes } from "./file-modes.ts"
 import { ignoredNames } from "./ignored.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
 import { ownFolders } from "./own-folders.ts"
+import * as RecentChanges from "./recent-changes.ts"
 import { batches, type Git, items, toInput } from "./runner.ts"
 import type { OperationError } from "./schema.ts"
 import * as WorkingFile from "./working-file.ts"
@@ -26,7 +28,18 @@ export type RefreshAll = (
   options: Capture,
 ) => Effect.Effect<{ readonly skipped: ReadonlyArray<RelativePath> }, OperationError>
 
-export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonly refreshAll: RefreshAll } => {
+/** Whether a file, named by its bytes, lies below one of the scopes. */
+const isBelowAny = (scopes: ReadonlyArray<string>) => {
+  const names = scopes.map(toBytes)
+  return (name: string) => names.some((scope) => scope === "." || name === scope || name.startsWith(`${scope}/`))
+}
+
+export const make = (
+  git: Git,
+  { leftOut, modes }: { readonly leftOut: LeftOut; readonly modes: FileModes },
+): Interface["index"] & { readonly refreshAll: RefreshAll } => {
+  const recent = RecentChanges.make()
+
   const refreshAll: RefreshAll = Effect.fnUntraced(function* (scopes, options) {
     const { repository, ignores, maximumUntrackedFileBytes: limit } = options
     const run = (args: ReadonlyArray<string>, names?: ReadonlyArray<string>) =>
@@ -47,8 +60,8 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
     // They may be in a seed, or come from a time when they were recorded.
     const { names: recorded } = own.length > 0 ? yield* listIn(own.map(toText), "ls-files") : { names: [] }
     if (recorded.length > 0) yield* run(["update-index", "--force-remove", "-z", "--stdin"], recorded)
-    const [{ names: statuses }, { names: others, complaints }] = yield* Effect.all(
-      [list("diff-files", "--name-status"), listOthers],
+    const [{ names: statuses }, { names: others, complaints }, unseen] = yield* Effect.all(
+      [list("diff-files", "--name-status"), listOthers, recent.find(repository)],
       { concurrency: "unbounded" },
     )
 
@@ -59,6 +72,8 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
       if (statuses[index] === "D") deleted.push(name)
       else present.add(name)
     }
+    const hidden = unseen.filter(isBelowAny(scopes)).filter((name) => !present.has(name) && !deleted.includes(name))
+    for (const name of hidden) present.add(name)
     // A repository inside the project is listed as a directory. Its files are not this project's.
     const [repositories, files] = [others.filter(isFolder), others.filter((name) => !isFolder(name))]
     const untracked = files.filter((name) => !present.has(name))
@@ -66,13 +81,19 @@ export const make = (git: Git, leftOut: LeftOut): Interface["index"] & { readonl
 
     const ignored = new Set(ignores && (yield* Effect.orElseSucceed(ignoredNames(git, ignores, candidates), () => [])))
     if (ignored.size > 0) yield* Effect.logInfo("removing gitignored files from snapshot", { count: ignored.size })
-    const fresh = limit ? untracked.filter((name) => !ignored.has(name)) : []
-    const sizes = yield* WorkingFile.sizes(repository.worktree, fresh)
-    const skipped = new Set(fresh.filter((_, index) => (sizes[index] ?? 0) > (limit ?? 0)))
+    const wanted = candidates.filter((name) => !ignored.has(name))
+    const found = new Map(yield* WorkingFile.look(repository.worktree, wanted))
+    const fresh = limit ? wanted.filter((name) => !present.has(name)) : []
+    const skipped = new Set(fresh.filter((name) => (found.get(name)?.size ?? 0) > (limit ?? 0)))
+    for (const name of skipped) found.delete(name)
 
     const removed = [...deleted, ...ignored, ...skipped]
-    if (removed.length > 0) yield* run(["update-index", "--force-remove", "-z", "--stdin"], removed)
-    const staged = candidates.filter((name) => !ignored.has(name) && !skipped.has(name))
+    // Git would not read a hidden change.
+    const forgotten = [...removed, ...hidden]
+    if (forgotten.length > 0) yield* run(["update-index", "--force-remove", "-z", "--stdin"], forgotten)
+    yield* modes.note(repository, found, removed)
+    recent.remember(repository, found)
+    const staged = wanted.filter((name) => !skipped.has(name))
     if (staged.length > 0) {
       yield* run(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], staged).pipe(
         // That records all files or none. Those that can't be read must not keep the others out.

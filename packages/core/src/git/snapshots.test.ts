@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -17,7 +18,7 @@ import { Effect } from "effect"
 import { compile } from "../effect/layer-node.ts"
 import * as Git from "../git.ts"
 import { type Files, repository, temporaryFolder, writeAtOnce } from "../testing/git-repository.ts"
-import { correction } from "./snapshot-repository.ts"
+import { correction } from "./snapshot-seed.ts"
 
 const paths = (...names: ReadonlyArray<string>) => names as unknown as ReadonlyArray<RelativePath>
 
@@ -141,6 +142,92 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       yield* capture()
       yield* restore(before, ...names)
       for (const name of names) expect(project.read(name), name).toEqual(Buffer.from(contents[name]!))
+    }),
+  )
+
+  it.effect("holds what the files hold, whatever the user has told Git of them", () =>
+    Effect.gen(function* () {
+      const original = { ".gitattributes": "*.env filter=hide\n", assumed: "1", skipped: "1", "sparse/file": "1" }
+      const project = repository(original)
+      project.git("config", "filter.hide.clean", "sed s/secret/xxxxxx/")
+      project.write({ "local.env": "KEY=secret" })
+      project.git("add", "--all")
+      project.git("commit", "--quiet", "--message", "second")
+      project.git("update-index", "--assume-unchanged", "assumed")
+      project.git("update-index", "--skip-worktree", "skipped", "sparse/file")
+      rmSync(join(project.path, "sparse"), { recursive: true })
+      project.write({ assumed: "mine", skipped: "mine" })
+      project.git("config", "--global", "core.ignoreStat", "true")
+      project.git("config", "--global", "core.trustctime", "false")
+      yield* Effect.gen(function* () {
+        const { snapshots, capture, restore, files } = yield* recorded(project)
+        const names = ["assumed", "local.env", "skipped", "sparse/file"]
+        const texts = () => names.slice(0, 3).map(project.text)
+        const turn = Effect.gen(function* () {
+          const before = yield* capture()
+          for (const name of names) project.write({ [name]: "theirs" })
+          const after = yield* capture()
+          expect(yield* files(before, after)).toEqual(names)
+          yield* restore(before, ...names)
+          expect([...texts(), existsSync(join(project.path, "sparse/file"))]).toEqual([
+            "mine",
+            "KEY=secret",
+            "mine",
+            false,
+          ])
+          return before
+        })
+        const before = yield* turn
+
+        // As an earlier version has left it.
+        const config = join(snapshots.gitDirectory, "config")
+        writeFileSync(config, readFileSync(config, "utf8").replace(/\tignoreStat.*\n/, ""))
+        project.git("--git-dir", snapshots.gitDirectory, "update-index", "--assume-unchanged", "assumed")
+        expect(yield* turn).toBe(before)
+      }).pipe(Effect.ensuring(Effect.sync(() => rmSync(process.env.GIT_CONFIG_GLOBAL!))))
+    }),
+  )
+
+  it.effect("sees a change that leaves a file's length and time as they were", () =>
+    Effect.gen(function* () {
+      const project = repository({ file: "1" })
+      const { capture, files } = yield* recorded(project)
+      const path = join(project.path, "file")
+      utimesSync(path, 1, 1)
+      const before = yield* capture()
+      project.write({ file: "2" })
+      utimesSync(path, 1, 1)
+      expect(yield* files(before, yield* capture())).toEqual(["file"])
+    }),
+  )
+
+  it.effect("brings each file back for those who could read it, and for nobody else", () =>
+    Effect.gen(function* () {
+      const project = repository({ shared: "1", "secrets/key": "1", "bin/run": "1", public: "1" })
+      const mode = (name: string) => (statSync(join(project.path, name)).mode & 0o777).toString(8)
+      const modes = () => ["public", "shared", "secrets", "secrets/key", "bin/run"].map(mode)
+      const { capture, restore, files } = yield* recorded(project)
+      const first = yield* capture()
+      const wanted = { shared: 0o664, secrets: 0o700, "secrets/key": 0o600, "bin/run": 0o750 }
+      for (const [name, mode] of Object.entries(wanted)) chmodSync(join(project.path, name), mode)
+      const before = yield* capture()
+      expect(yield* files(first, before)).toEqual(["bin/run", "secrets/key", "shared"])
+
+      const expected = modes()
+      for (const name of ["shared", "secrets", "bin"]) rmSync(join(project.path, name), { recursive: true })
+      chmodSync(join(project.path, "public"), 0o666)
+      const after = yield* capture()
+      const changed = yield* files(before, after)
+      expect(new Set(changed)).toEqual(new Set(["bin/run", "public", "secrets/key", "shared"]))
+      yield* restore(before, ...changed)
+      expect(modes()).toEqual(expected)
+      expect(yield* capture()).toBe(before)
+
+      // What the user has closed since stays closed.
+      chmodSync(join(project.path, "public"), 0o600)
+      project.write({ public: "2" })
+      yield* restore(before, "public")
+      expect([mode("public"), project.text("public")]).toEqual(["600", "1"])
     }),
   )
 

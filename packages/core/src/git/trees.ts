@@ -8,6 +8,7 @@ import type * as FSUtil from "../fs-util.ts"
 import * as Hash from "../util/hash.ts"
 import * as SharedRun from "../util/shared-run.ts"
 import type { Interface } from "./contract.ts"
+import type { FileModes } from "./file-modes.ts"
 import type { LeftOut } from "./left-out.ts"
 import { onRepository } from "./operation.ts"
 import { holdsHome } from "./own-folders.ts"
@@ -16,6 +17,8 @@ import { batches, type Git, items } from "./runner.ts"
 import { type Operation, type OperationError, type Repository, TreeID } from "./schema.ts"
 import type { RefreshAll } from "./snapshot-index.ts"
 import type { SnapshotLock } from "./snapshot-lock.ts"
+import { upgrade } from "./snapshot-repository.ts"
+import type { SeedIndex } from "./snapshot-seed.ts"
 import * as TreeDiff from "./tree-diff.ts"
 
 /** States are kept for some days, so the references to them are filed by the day on which they were recorded last. */
@@ -28,13 +31,20 @@ const leftover = /^(?:preview|restore|rules)-/
 /** Git takes larger files for binary ones, which have no patch. */
 const upTo = (bytes: number | undefined) => (bytes === undefined ? [] : [`core.bigFileThreshold=${bytes}`])
 
+interface Parts {
+  readonly refreshAll: RefreshAll
+  readonly leftOut: LeftOut
+  readonly modes: FileModes
+  readonly seedIndex: SeedIndex
+}
+
 export const make = (
   git: Git,
   fs: FSUtil.Interface,
   lock: SnapshotLock,
-  { refreshAll, leftOut }: { readonly refreshAll: RefreshAll; readonly leftOut: LeftOut },
+  { refreshAll, leftOut, modes, seedIndex }: Parts,
 ): Interface["tree"] => {
-  const { lookUp, inspect, apply, differing } = Restoration.make(git, fs, leftOut)
+  const { lookUp, inspect, apply, differing } = Restoration.make(git, fs, { leftOut, modes })
   const share = SharedRun.make<TreeID, OperationError>()
 
   const writeTree = (repository: Repository, operation: Operation, env?: Record<string, string>) =>
@@ -42,21 +52,22 @@ export const make = (
       TreeID.make(stdout.toString().trim()),
     )
 
-  /** For each repository, the index from which a tree was written last, by its digest. */
-  const written = new Map<string, { readonly index: string; readonly tree: TreeID }>()
+  /** For each repository, the index and the modes from which a state was written last, by the digest of the index. */
+  const written = new Map<string, { readonly index: string; readonly modes: string; readonly state: TreeID }>()
 
-  /** The tree of the index, which is known when no file has changed. The caller holds the lock. */
-  const currentTree = Effect.fnUntraced(function* (repository: Repository) {
+  /** The state that the index and the modes describe, known when no file has changed. The caller holds the lock. */
+  const currentState = Effect.fnUntraced(function* (repository: Repository) {
     const { gitDirectory } = repository
     const digest = Effect.map(fs.readFile(join(gitDirectory, "index")), Hash.sha256)
     const digestIfAny = Effect.orElseSucceed(digest, () => undefined)
     const known = written.get(gitDirectory)
-    if (known && known.index === (yield* digestIfAny)) return known.tree
-    const tree = yield* writeTree(repository, "write_tree")
+    const text = yield* modes.text(repository)
+    if (known && known.modes === text && known.index === (yield* digestIfAny)) return known.state
+    const state = yield* modes.state(repository, yield* writeTree(repository, "write_tree"), text)
     // Read anew, since Git notes the tree in the index.
     const index = yield* digestIfAny
-    if (index) written.set(gitDirectory, { index, tree })
-    return tree
+    if (index) written.set(gitDirectory, { index, modes: text, state })
+    return state
   })
 
   const diff: Interface["tree"]["diff"] = Effect.fn("Git.tree.diff")(function* ({
@@ -96,6 +107,7 @@ export const make = (
   /** Makes the index of a snapshot repository anew, for when nothing can be recorded with the one that is there. */
   const renewIndex = Effect.fnUntraced(function* (repository: Repository, project: Repository | undefined) {
     written.delete(repository.gitDirectory)
+    yield* modes.forget(repository)
     const read = (...args: ReadonlyArray<string>) => onRepository(git, "refresh", repository, ["read-tree", ...args])
     const head = project && onRepository(git, "refresh", project, ["rev-parse", "--verify", "HEAD^{tree}"])
     const tree = head && Effect.map(head, ({ stdout }) => stdout.toString().trim())
@@ -109,18 +121,26 @@ export const make = (
       const { repository } = options
       const record = Effect.fnUntraced(function* (scopes: ReadonlyArray<string>) {
         yield* refreshAll(scopes, options)
-        const tree = yield* currentTree(repository)
+        const tree = yield* currentState(repository)
         // Git deletes what nothing refers to by the age of its parts, which may be older than the state.
         const reference = `${references}${day(yield* Clock.currentTimeMillis)}/${tree}`
         if (yield* fs.existsSafe(join(repository.gitDirectory, reference))) return tree
         yield* onRepository(git, "write_tree", repository, ["update-ref", reference, tree])
         return tree
       })
-      const recordSafely = Effect.catch(record(scopes), (error) =>
-        Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
-          Effect.andThen(renewIndex(repository, options.ignores)),
-          // The new index knows nothing of uncommitted work, wherever that is. A whole home would take too long.
-          Effect.andThen(record(holdsHome(repository.worktree) ? scopes : ["."])),
+      // A new index knows nothing of uncommitted work, wherever that is. A whole home would take too long.
+      const recordAll = record(holdsHome(repository.worktree) ? scopes : ["."])
+      const recordSafely = Effect.gen(function* () {
+        const isOld = yield* Effect.orElseSucceed(upgrade(fs, repository), () => false)
+        if (!isOld) return yield* record(scopes)
+        if (options.ignores) yield* seedIndex(repository, options.ignores)
+        return yield* recordAll
+      }).pipe(
+        Effect.catch((error) =>
+          Effect.logWarning("making the snapshot index anew", { repository: repository.gitDirectory, error }).pipe(
+            Effect.andThen(renewIndex(repository, options.ignores)),
+            Effect.andThen(recordAll),
+          ),
         ),
       )
       return share(JSON.stringify([scopes, options]), (begin) =>
@@ -131,7 +151,8 @@ export const make = (
     files: Effect.fn("Git.tree.files")(function* ({ repository, from, to }) {
       const args = ["diff", "--name-only", "--no-renames", "-z", from, to, "--"]
       const { stdout } = yield* onRepository(git, "list_files", repository, args)
-      return items(stdout) as Array<RelativePath>
+      const names = new Set([...items(stdout, "latin1"), ...(yield* modes.changed(repository, from, to))])
+      return [...names].map((name) => Buffer.from(name, "latin1").toString() as RelativePath)
     }),
 
     diff,

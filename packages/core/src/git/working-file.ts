@@ -7,16 +7,16 @@ import { Effect } from "effect"
 import * as ReplaceFiles from "../util/replace-files.ts"
 
 const at = (worktree: string, name: string) => Buffer.concat([Buffer.from(worktree + sep), Buffer.from(name, "latin1")])
-const look = (path: Buffer) => lstat(path).catch(() => undefined)
+const lookAt = (path: Buffer) => lstat(path).catch(() => undefined)
 
-/** The sizes of files, in the order of their names: undefined for a directory and for what is not there. */
-export const sizes = (worktree: string, names: ReadonlyArray<string>) => {
-  const size = async (name: string) => {
-    const file = await look(at(worktree, name))
-    return file?.isDirectory() ? undefined : file?.size
-  }
-  return Effect.promise(() => Promise.all(names.map(size)))
-}
+/** Files and folders by their names. */
+export type Found = ReadonlyMap<string, Stats>
+
+export const look = (worktree: string, names: ReadonlyArray<string>): Effect.Effect<Found> =>
+  Effect.promise(async () => {
+    const found = await Promise.all(names.map((name) => lookAt(at(worktree, name))))
+    return new Map(names.flatMap((name, index) => (found[index] ? [[name, found[index]] as const] : [])))
+  })
 
 /** Deletes files, and the folders that are empty then. */
 export const removeWithFolders = async (worktree: string, names: ReadonlyArray<string>) => {
@@ -41,7 +41,7 @@ const looker = (worktree: string) => {
     if (known) return known
     const found = folder(name.slice(0, Math.max(0, name.lastIndexOf("/")))).then(async (parent) => {
       if (parent !== "folder") return parent
-      const info = await look(at(worktree, name))
+      const info = await lookAt(at(worktree, name))
       return info === undefined ? "missing" : info.isDirectory() ? "folder" : "blocked"
     })
     folders.set(name, found)
@@ -54,18 +54,19 @@ const looker = (worktree: string) => {
 export const unobstructed = (worktree: string, names: ReadonlyArray<string>) => {
   const parent = looker(worktree)
   const isFree = async (name: string) =>
-    (await parent(name)) !== "blocked" && !(await look(at(worktree, name)))?.isDirectory()
+    (await parent(name)) !== "blocked" && !(await lookAt(at(worktree, name)))?.isDirectory()
   return Effect.promise(async () => {
     const free = await Promise.all(names.map(isFree))
     return names.filter((_, index) => free[index])
   })
 }
 
-/** A new version gets the mode that Git gave it, and who may read and write the file stays as it was. */
-const copyAccess = async (old: Stats, version: Buffer) => {
-  const [access, info] = [old.mode & 0o666, await lstat(version)]
-  if (!info.isFile() || (info.mode & 0o666) === access) return
-  await chmod(version, access | (info.mode & 0o111 ? (access & 0o444) >> 2 : 0))
+/** A new version gets its own mode, but lets nobody in whom the file in its place keeps out. */
+const giveAccess = async (version: Buffer, mode: number, old: Stats | undefined) => {
+  const info = await lstat(version)
+  if (!info.isFile()) return
+  const allowed = old?.isFile() ? (old.mode & 0o666) | ((old.mode & 0o444) >> 2) : 0o777
+  if ((info.mode & 0o777) !== (mode & allowed)) await chmod(version, mode & allowed)
 }
 
 /** What is to become of the files of a worktree. */
@@ -74,11 +75,15 @@ export interface Exchange {
   /** They have new versions under the same names in the folder `versions`. */
   readonly written: ReadonlyArray<string>
   readonly versions: string
+  /** The mode of a new version, or of a folder that has to be made for one, whose name ends with "/". */
+  readonly modeOf: (name: string) => number
 }
 
 /** Makes all of the changes, or none and answers the files on which that failed. */
-export const exchange = async (worktree: string, { removed, written, versions }: Exchange) => {
-  const changes = ReplaceFiles.begin(worktree)
+export const exchange = async (worktree: string, { removed, written, versions, modeOf }: Exchange) => {
+  const changes = ReplaceFiles.begin(worktree, (folder) =>
+    modeOf(`${folder.subarray(at(worktree, "").length).toString("latin1")}/`),
+  )
   const failed = new Set<string>()
   const attempt = (names: ReadonlyArray<string>, change: (name: string) => Promise<boolean>) =>
     Promise.all(names.map(async (name) => (await change(name).catch(() => false)) || failed.add(name)))
@@ -88,7 +93,7 @@ export const exchange = async (worktree: string, { removed, written, versions }:
   await attempt(removed, async (name) => {
     // What lies behind a link is another file, and a folder is none.
     if ((await parentBefore(name)) !== "folder") return true
-    const info = await look(at(worktree, name))
+    const info = await lookAt(at(worktree, name))
     if (info && !info.isDirectory()) await changes.remove(at(worktree, name))
     return true
   })
@@ -97,9 +102,10 @@ export const exchange = async (worktree: string, { removed, written, versions }:
   await attempt(written, async (name) => {
     if ((await parent(name)) === "blocked") return false
     const [path, version] = [at(worktree, name), at(versions, name)]
-    const info = await look(path)
-    if (info?.isFile()) await copyAccess(info, version)
-    else if (info?.isDirectory() ? !(await changes.removeEmpty(path)) : info && !info.isSymbolicLink()) return false
+    const info = await lookAt(path)
+    if (info?.isDirectory() ? !(await changes.removeEmpty(path)) : info && !info.isFile() && !info.isSymbolicLink())
+      return false
+    await giveAccess(version, modeOf(name), info)
     await changes.put(version, path)
     return true
   })

@@ -4,6 +4,7 @@ import { ProjectID } from "@zodezidez/schema/project-id"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { WorkspaceID } from "@zodezidez/schema/workspace-id"
+import { eq } from "drizzle-orm"
 import { Cause, Effect, Layer } from "effect"
 import { describe, expect } from "vitest"
 import * as Database from "../database.ts"
@@ -52,21 +53,30 @@ const step = (cost: number) => ({
   tokens: { input: 10, output: 20, reasoning: 30, cache: { read: 40, write: 50 } },
 })
 
+const onServer = <A, E>(test: Effect.Effect<A, E, EventV2.Service | Database.Service>) =>
+  Effect.gen(function* () {
+    const { db } = yield* Database.Service
+    yield* db.insert(ProjectTable).values({ id: project, worktree: AbsolutePath.make("/repo"), sandboxes: [] })
+    return yield* test
+  }).pipe(
+    Effect.provide(
+      Projector.layer.pipe(
+        Layer.provideMerge(EventV2.layer),
+        Layer.provideMerge(Database.layerFromPath(":memory:")),
+        Layer.fresh,
+      ),
+    ),
+  )
+
 /** Two sessions with a message each. */
 const withSessions = <A, E>(test: Effect.Effect<A, E, EventV2.Service | Database.Service>) =>
   Effect.gen(function* () {
-    const { db } = yield* Database.Service
     const { publish } = yield* EventV2.Service
-    yield* db.insert(ProjectTable).values({ id: project, worktree: AbsolutePath.make("/repo"), sandboxes: [] })
     for (const id of [session, other]) yield* publish(V1.Event.Created, { sessionID: id, info: info(id) })
     yield* publish(V1.Event.MessageUpdated, user(message, session))
     yield* publish(V1.Event.MessageUpdated, user(foreign, other))
     return yield* test
-  }).pipe(
-    Effect.provide(
-      Projector.layer.pipe(Layer.provideMerge(EventV2.layer), Layer.provideMerge(Database.layerFromPath(":memory:"))),
-    ),
-  )
+  }).pipe(onServer)
 
 const defect = <A, E, R>(effect: Effect.Effect<A, E, R>) =>
   Effect.map(Effect.flip(Effect.sandbox(effect)), (cause) => Cause.squash(cause))
@@ -162,6 +172,56 @@ describe("messages and parts", () => {
         ])
         yield* publish(V1.Event.Deleted, { sessionID: session, info: info(session) })
         expect([yield* db.$count(MessageTable), yield* db.$count(PartTable)]).toEqual([1, 0])
+      }),
+    ),
+  )
+
+  it.effect("log changed files and a command's output once, and end up the same on another server", () =>
+    withSessions(
+      Effect.gen(function* () {
+        const { publish, replay } = yield* EventV2.Service
+        const { db } = yield* Database.Service
+        const change = (patch: string) => {
+          const { sessionID, info } = user(message, session)
+          const diffs = [{ file: "a", patch, additions: 1, deletions: 0 }]
+          return publish(V1.Event.MessageUpdated, { sessionID, info: { ...info, summary: { title: "Go", diffs } } })
+        }
+        const events = db.select().from(EventTable).where(eq(EventTable.aggregate_id, session)).orderBy(EventTable.seq)
+        const serialized = Effect.map(events, (rows) =>
+          rows.map(({ aggregate_id: aggregateID, ...event }) => ({ ...event, aggregateID })),
+        )
+        yield* change("one")
+        const [, , early] = yield* serialized
+        yield* change("two")
+        const log = yield* serialized
+        expect(log.map(({ seq, data }) => [seq, (data as any).info.summary])).toMatchObject([
+          [0, undefined],
+          [1, undefined],
+          [2, { title: "Go", diffs: [] }],
+          [3, { title: "Go", diffs: [{ patch: "two" }] }],
+        ])
+
+        const output = (output: string) => {
+          const state = { status: "running", input: {}, time: { start: 1 }, metadata: { output } }
+          return publish(V1.Event.PartUpdated, part("prt_1", { type: "tool", callID: "1", tool: "bash", state }))
+        }
+        yield* output("a".repeat(3000))
+        yield* output("b".repeat(3000))
+        const [first, second] = (yield* serialized).slice(-2).map(({ data }) => (data as any).part.state)
+        expect([first.metadata, second.metadata.output]).toEqual([undefined, "b".repeat(3000)])
+
+        // Both forms of an event are the same event.
+        yield* replay(early!)
+        const messages = Effect.flatMap(Database.Service, ({ db }) => db.select().from(MessageTable).get())
+        const elsewhere = Effect.flatMap(EventV2.Service, ({ replayAll }) =>
+          Effect.andThen(replayAll([log[0]!, log[1]!, early!, log[3]!]), replayAll(log)),
+        )
+        const copy = yield* onServer(Effect.andThen(elsewhere, messages))
+        const { time_updated: _, ...row } = (yield* messages)!
+        expect(copy).toMatchObject(row)
+
+        yield* publish(V1.Event.MessageRemoved, { sessionID: session, messageID: message })
+        expect(JSON.stringify(yield* serialized)).not.toContain("patch")
       }),
     ),
   )

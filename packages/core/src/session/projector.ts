@@ -7,6 +7,7 @@ import { Effect, Layer } from "effect"
 import * as Database from "../database.ts"
 import { makeGlobalNode } from "../effect/app-node.ts"
 import { refuse } from "../event/errors.ts"
+import * as Outdated from "../event/outdated.ts"
 import * as EventV2 from "../event.ts"
 import { WorkspaceTable } from "../workspace/sql.ts"
 import * as Projections from "./projections.ts"
@@ -27,7 +28,8 @@ const prepare = (db: EffectSQLiteDatabase) => {
     sql`${SessionTable[column]} + ${sql.placeholder(column)}`
   // Most parts are large and have no usage, and searching a text is cheaper than parsing it.
   const ending = sql`case when instr(${PartTable.data}, '"step-finish"') then ${PartTable.data} end`
-  const stored = { session_id: PartTable.session_id, ending: ending.mapWith(PartTable.data) }
+  const isPreview = sql<number>`length(${PartTable.data}) > 2000 and instr(${PartTable.data}, '"status":"running"')`
+  const stored = { session_id: PartTable.session_id, ending: ending.mapWith(PartTable.data), isPreview }
 
   return {
     applyUsage: db
@@ -55,6 +57,11 @@ const prepare = (db: EffectSQLiteDatabase) => {
       })
       .returning({ id: MessageTable.id })
       .prepare(),
+    holdsFiles: db
+      .select({ answer: sql<number>`instr(${MessageTable.data}, '"diffs":[{')` })
+      .from(MessageTable)
+      .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
+      .prepare(),
     messageSession: db
       .select({ session_id: MessageTable.session_id })
       .from(MessageTable)
@@ -78,6 +85,7 @@ const make = Effect.gen(function* () {
   const events = yield* EventV2.Service
   const { db } = yield* Database.Service
   const statements = prepare(db)
+  const makeOutdated = Outdated.make(db)
   const { Created, Updated, Deleted, MessageUpdated, MessageRemoved, PartUpdated, PartRemoved } = V1.Event
 
   /** Adds or takes back what a part's model call cost. Only the parts that end a step tell it. */
@@ -138,11 +146,18 @@ const make = Effect.gen(function* () {
 
   yield* events.project(Deleted, ({ data }) => db.delete(SessionTable).where(eq(SessionTable.id, data.sessionID)))
 
+  /** Before a message's next event, or its end. */
+  const releaseFiles = Effect.fnUntraced(function* (session: string, message: string) {
+    if ((yield* statements.holdsFiles.get({ session, message }))?.answer)
+      yield* makeOutdated("message", session, message)
+  })
+
   yield* events.project(
     MessageUpdated,
     Effect.fnUntraced(function* (event) {
       const { id, sessionID: session, ...data } = event.data.info
       if (session !== event.data.sessionID) return yield* foreign(event, id)
+      if (data.role === "user") yield* releaseFiles(session, id)
       const written = yield* statements.putMessage.all({ id, session, time: data.time.created, data })
       if (written.length === 0) yield* foreign(event, id)
     }),
@@ -153,6 +168,7 @@ const make = Effect.gen(function* () {
     Effect.fnUntraced(function* ({ data: { sessionID: session, messageID: message } }) {
       for (const part of yield* statements.partsOf.all({ message, session }))
         yield* applyUsage(session, part.ending, -1)
+      yield* releaseFiles(session, message)
       yield* db.delete(MessageTable).where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
     }),
   )
@@ -165,6 +181,7 @@ const make = Effect.gen(function* () {
       // A part that is there stays with its message; a new one must find its own.
       const owner = stored ?? (yield* statements.messageSession.get({ message }))
       if (session !== event.data.sessionID || (owner && owner.session_id !== session)) return yield* foreign(event, id)
+      if (stored?.isPreview) yield* makeOutdated("part", session, id)
       yield* statements.putPart.run({ id, message, session, time: event.data.time, data })
       yield* applyUsage(session, stored?.ending, -1)
       yield* applyUsage(session, data, 1)

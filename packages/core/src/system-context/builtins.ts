@@ -6,11 +6,11 @@ import * as SystemContext from "../system-context.ts"
 import * as InstructionContext from "./instructions.ts"
 import * as SystemContextRegistry from "./registry.ts"
 
-const environment = ({ directory, project, vcs }: Location.Interface) =>
+const environment = ({ current }: Location.Interface) =>
   SystemContext.make({
     key: SystemContext.Key.make("core/environment"),
     codec: Schema.String,
-    load: Effect.succeed(
+    load: Effect.map(current, ({ directory, project, vcs }) =>
       [
         "<env>",
         `  Working directory: ${directory}`,

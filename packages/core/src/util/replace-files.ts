@@ -2,7 +2,7 @@
 // caller is done, so that undoing it all needs no room on the disk. This process may be killed at any moment, so a file that
 // is replaced is never missing where the disk has hard links.
 import { randomUUID } from "node:crypto"
-import { copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
+import { chmod, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { sep } from "node:path"
 import { unlessMissing } from "./missing.ts"
 
@@ -26,9 +26,9 @@ const copy = async (from: Buffer, to: Buffer) => {
 
 /**
  * For files below a folder. Their paths are bytes, since names need not be valid text. An operation that fails leaves the
- * rest to `undo`.
+ * rest to `undo`. `modeOf` says who may use a folder that has to be made.
  */
-export const begin = (root: string) => {
+export const begin = (root: string, modeOf: (folder: Buffer) => number | undefined = () => undefined) => {
   const steps: Array<() => Promise<unknown>> = []
   const old: Array<Buffer> = []
   const folders = new Map<string, Promise<void>>()
@@ -54,8 +54,11 @@ export const begin = (root: string) => {
     const made = async () => {
       if (await unlessMissing(lstat(folder))) return
       await makeFolder(folderOf(folder))
-      await mkdir(folder)
+      const mode = modeOf(folder)
+      await mkdir(folder, { mode })
       steps.push(() => rmdir(folder))
+      // The process may make folders for fewer people than that, but files still have to go into this one.
+      if (mode !== undefined) await chmod(folder, mode | 0o700)
     }
     const known = folders.get(key) ?? made()
     folders.set(key, known)
@@ -67,8 +70,9 @@ export const begin = (root: string) => {
     for (const entry of await readdir(folder, { encoding: "buffer", withFileTypes: true })) {
       if (!entry.isDirectory() || !(await removeEmpty(below(folder, entry.name)))) return false
     }
+    const { mode } = await lstat(folder)
     await rmdir(folder)
-    steps.push(() => mkdir(folder))
+    steps.push(() => mkdir(folder, { mode }))
     return true
   }
 

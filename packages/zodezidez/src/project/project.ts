@@ -16,8 +16,9 @@ import { AbsolutePath } from "@zodezidez/schema/base"
 import * as Record from "@zodezidez/schema/project"
 import { ProjectID } from "@zodezidez/schema/project-id"
 import { and, eq } from "drizzle-orm"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Option, Schema } from "effect"
 import { GlobalBus } from "../bus/global.ts"
+import type { InstanceContext } from "../effect/instance-context.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
@@ -35,6 +36,8 @@ export class NotFoundError extends Schema.TaggedError<NotFoundError>()("Project.
 export interface Interface {
   /** Watches the current instance for the command that initialises its project. */
   readonly init: () => Effect.Effect<void>
+  /** The current instance as it would boot now: its folder may have become a repository since. */
+  readonly current: () => Effect.Effect<InstanceContext>
   /** Records the directory's project; `sandbox` is the root of the working tree that the directory lies in. */
   readonly fromDirectory: (
     directory: string,
@@ -174,6 +177,29 @@ const make = Effect.gen(function* () {
     return { project, sandbox: vcs ? directory : root }
   }, Effect.orDie)
 
+  const isSettled = ({ project }: InstanceContext) => project.vcs !== undefined && project.id !== ProjectID.global
+
+  /** Whether a folder has become a repository, or a repository has got the commit that gives it an identity. */
+  const hasChanged = Effect.fnUntraced(function* ({ directory, project }: InstanceContext) {
+    if (!project.vcs) return (yield* identities.resolve(AbsolutePath.make(directory))).vcs !== undefined
+    const head = runGit(["rev-parse", "--verify", "--quiet", "HEAD"], { cwd: directory })
+    return (yield* Effect.option(head)).pipe(Option.exists(({ exitCode }) => exitCode === 0))
+  })
+
+  /** What instances have changed to since they booted. */
+  const changes = yield* InstanceState.make(() => Effect.sync((): { now?: InstanceContext } => ({})))
+
+  const current = Effect.fn("Project.current")(function* () {
+    const booted = yield* InstanceState.context
+    if (isSettled(booted)) return booted
+    const state = yield* InstanceState.get(changes)
+    const known = state.now ?? booted
+    if (isSettled(known) || !(yield* hasChanged(known))) return known
+    const { project, sandbox } = yield* fromDirectory(known.directory)
+    state.now = { directory: known.directory, worktree: sandbox, project }
+    return state.now
+  })
+
   const setInitialized = Effect.fn("Project.setInitialized")(function* (id: ProjectID) {
     yield* db.update(ProjectTable).set({ time_initialized: Date.now() }).where(eq(ProjectTable.id, id))
   }, Effect.orDie)
@@ -204,6 +230,7 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     init: Effect.fn("Project.init")(() => InstanceState.get(state)),
+    current,
     fromDirectory,
     discover,
     list: Effect.fn("Project.list")(function* () {

@@ -6,12 +6,12 @@ import { optional } from "@zodezidez/schema/base"
 import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
 import * as VcsEvent from "@zodezidez/schema/vcs-event"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
-import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Git from "../git/index.ts"
 import { rawPatch } from "../git/raw-patch.ts"
+import * as Project from "./project.ts"
 import { changesBy, concurrency, type DiffOptions, type FileDiff, type FileStatus } from "./vcs-changes.ts"
 
 export { FileDiff, FileStatus } from "./vcs-changes.ts"
@@ -54,7 +54,7 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/V
 
 interface State {
   current: string | undefined
-  readonly root: Git.Branch | undefined
+  root: Git.Branch | undefined
   /** Reads the branch anew and announces a change. */
   readonly follow: Effect.Effect<void>
 }
@@ -63,13 +63,17 @@ const make = Effect.gen(function* () {
   const git = yield* Git.Service
   const changes = changesBy(git)
   const events = yield* EventV2Bridge.Service
+  const projects = yield* Project.Service
   const scope = yield* Effect.scope
 
-  const follow = Effect.fnUntraced(function* (instance: InstanceContext, state: State) {
-    const branch = yield* git.branch(instance.directory)
+  const follow = Effect.fnUntraced(function* (state: State) {
+    const { directory, project } = yield* projects.current()
+    if (project.vcs !== "git") return
+    state.root ??= yield* git.defaultBranch(directory)
+    const branch = yield* git.branch(directory)
     if (branch === state.current) return
     state.current = branch
-    yield* Effect.provideService(events.publish(VcsEvent.BranchUpdated, { branch }), InstanceRef, instance)
+    yield* events.publish(VcsEvent.BranchUpdated, { branch })
   })
 
   /** `HEAD` is watched only while the location's services are up, so who asks for the branch has it read. */
@@ -82,11 +86,12 @@ const make = Effect.gen(function* () {
   const states = yield* InstanceState.make(
     Effect.fn("Vcs.state")(function* (instance) {
       const { directory, project } = instance
-      if (project.vcs !== "git") return { current: undefined, root: undefined, follow: Effect.void }
-      const [current, root] = yield* Effect.all([git.branch(directory), git.defaultBranch(directory)], { concurrency })
+      const known = [git.branch(directory), git.defaultBranch(directory)] as const
+      const [current, root] = project.vcs === "git" ? yield* Effect.all(known, { concurrency }) : []
       // One at a time, so that the last answer counts.
       const turns = yield* Semaphore.make(1)
-      const state: State = { current, root, follow: turns.withPermit(Effect.suspend(() => follow(instance, state))) }
+      const read = Effect.suspend(() => follow(state)).pipe(Effect.provideService(InstanceRef, instance))
+      const state: State = { current, root, follow: turns.withPermit(read) }
       const listen = events.listen(({ type, location, data }) => {
         const isHead =
           type === FileSystemWatcher.Event.Updated.type &&
@@ -104,13 +109,13 @@ const make = Effect.gen(function* () {
       yield* Effect.forkIn(InstanceState.get(states), scope)
     }),
     branch: Effect.fn("Vcs.branch")(() => Effect.map(upToDate, ({ current }) => current)),
-    defaultBranch: Effect.fn("Vcs.defaultBranch")(() => InstanceState.use(states, ({ root }) => root?.name)),
+    defaultBranch: Effect.fn("Vcs.defaultBranch")(() => Effect.map(upToDate, ({ root }) => root?.name)),
     status: Effect.fn("Vcs.status")(function* () {
-      const instance = yield* InstanceState.context
+      const instance = yield* projects.current()
       return instance.project.vcs === "git" ? yield* changes.status(instance) : []
     }),
     diff: Effect.fn("Vcs.diff")(function* (mode, options = {}) {
-      const instance = yield* InstanceState.context
+      const instance = yield* projects.current()
       const { directory, project } = instance
       if (project.vcs !== "git") return []
       if (mode === "git") {
@@ -123,11 +128,11 @@ const make = Effect.gen(function* () {
       return base === undefined ? [] : yield* changes.diffSince(instance, base, options)
     }),
     diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
-      const instance = yield* InstanceState.context
+      const instance = yield* projects.current()
       return instance.project.vcs === "git" ? yield* rawPatch(git, instance) : ""
     }),
     apply: Effect.fn("Vcs.apply")(function* ({ patch }) {
-      const { worktree, project } = yield* InstanceState.context
+      const { worktree, project } = yield* projects.current()
       if (project.vcs !== "git") {
         const message = "Patch can't be applied because the project is not git-based"
         return yield* new PatchApplyError({ message, reason: "non-git" })
@@ -142,5 +147,5 @@ const make = Effect.gen(function* () {
 })
 
 export const layer = Layer.effect(Service, make)
-export const node = LayerNode.make({ service: Service, layer, deps: [Git.node, EventV2Bridge.node] })
+export const node = LayerNode.make({ service: Service, layer, deps: [Git.node, EventV2Bridge.node, Project.node] })
 export const use = serviceUse(Service)

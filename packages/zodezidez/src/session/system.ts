@@ -6,9 +6,9 @@ import * as ReferenceGuidance from "@zodezidez/core/system-context/reference-gui
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer } from "effect"
 import * as InstanceLocation from "../effect/instance-location.ts"
-import * as InstanceState from "../effect/instance-state.ts"
 import * as MCP from "../mcp/index.ts"
 import { disabled, merge } from "../permission/rules.ts"
+import * as Project from "../project/project.ts"
 import type { Model } from "../provider/record.ts"
 import * as Skill from "../skill/index.ts"
 
@@ -43,6 +43,7 @@ const make = Effect.gen(function* () {
   const skill = yield* Skill.Service
   const mcp = yield* MCP.Service
   const location = yield* InstanceLocation.Service
+  const projects = yield* Project.Service
 
   // A chat goes on where no location can be built, as in a directory that was deleted.
   const references = location
@@ -55,7 +56,7 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     environment: Effect.fn("SystemPrompt.environment")(function* ({ providerID, api }) {
-      const { directory, worktree, project } = yield* InstanceState.context
+      const { directory, worktree, project } = yield* projects.current()
       const lines = [
         `You are powered by the model named ${api.id}. The exact model ID is ${providerID}/${api.id}`,
         "Here is some useful information about the environment you are running in:",
@@ -91,4 +92,8 @@ const make = Effect.gen(function* () {
 })
 
 export const layer = Layer.effect(Service, make)
-export const node = LayerNode.make({ service: Service, layer, deps: [Skill.node, MCP.node, InstanceLocation.node] })
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [Skill.node, MCP.node, InstanceLocation.node, Project.node],
+})

@@ -8,13 +8,13 @@ import { holdsHome } from "@zodezidez/core/git/own-folders"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
 import * as Global from "@zodezidez/core/global"
-import * as ProjectV2 from "@zodezidez/core/project"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Cache, Context, Effect, Exit, Layer, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../git/patch.ts"
+import * as Project from "../project/project.ts"
 import { filePatch } from "./file-patch.ts"
 import { absolutePath, isInScope, planRevert, relativePath, scopeOf } from "./paths.ts"
 
@@ -78,39 +78,23 @@ const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const git = yield* Git.Service
   const { data } = yield* Global.Service
-  const projects = yield* ProjectV2.Service
-
-  const identities = yield* InstanceState.make(({ directory }) =>
-    Effect.sync(() => {
-      let found: ProjectV2.Resolution | undefined
-      return Effect.gen(function* () {
-        if (!found?.vcs) found = yield* projects.resolve(AbsolutePath.make(directory))
-        return found
-      })
-    }),
-  )
-
-  /** Where the instance works. Its folder may have become a repository after it booted. */
-  const findCheckout = Effect.gen(function* () {
-    const { worktree, project } = yield* InstanceState.context
-    if (project.vcs) return { worktree, project: project.id, vcs: project.vcs }
-    const { id, directory, vcs } = yield* Effect.flatten(InstanceState.get(identities))
-    return { worktree: directory, project: id, vcs: vcs?.type }
-  })
+  const projects = yield* Project.Service
+  const instance = projects.current()
 
   const isEnabled = Effect.gen(function* () {
     if (holdsHome(yield* InstanceState.directory) || (yield* config.get()).snapshot === false) return false
-    return (yield* findCheckout).vcs === "git"
+    return (yield* instance).project.vcs === "git"
   })
 
   const findScope = Effect.gen(function* () {
-    return scopeOf((yield* findCheckout).worktree, yield* InstanceState.directory)
+    const { worktree, directory } = yield* instance
+    return scopeOf(worktree, directory)
   })
 
   /** The snapshot repository of the current checkout. */
   const findRepository = Effect.gen(function* () {
-    const { worktree, project } = yield* findCheckout
-    const { directory, exists } = yield* locate(fs, { data, project, worktree })
+    const { worktree, project } = yield* instance
+    const { directory, exists } = yield* locate(fs, { data, project: project.id, worktree })
     const paths = { worktree: AbsolutePath.make(worktree), gitDirectory: directory, commonDirectory: directory }
     return { repository: new Git.Repository(paths), exists }
   })
@@ -233,7 +217,7 @@ const make = Effect.gen(function* () {
     }),
 
     revert: Effect.fn("Snapshot.revert")(function* (patches) {
-      const { worktree } = yield* findCheckout
+      const { worktree } = yield* instance
       const files = [...new Set(patches.flatMap((patch) => patch.files))]
       // Without snapshots, what a revert takes away could not be brought back.
       if (!(yield* isEnabled)) return { snapshot: undefined, unrestored: files }
@@ -304,6 +288,6 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, FSUtil.node, Git.node, Global.node, ProjectV2.node],
+  deps: [Config.node, FSUtil.node, Git.node, Global.node, Project.node],
 })
 export const use = serviceUse(Service)

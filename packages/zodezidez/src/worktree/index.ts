@@ -11,7 +11,6 @@ import * as Event from "@zodezidez/schema/worktree-event"
 import { Cause, Context, Effect, Layer, Result } from "effect"
 import { GlobalBus } from "../bus/global.ts"
 import { WorkspaceRef } from "../effect/instance-ref.ts"
-import * as InstanceState from "../effect/instance-state.ts"
 import * as Git from "../git/index.ts"
 import * as InstanceStore from "../project/instance-store.ts"
 import * as Project from "../project/project.ts"
@@ -64,12 +63,6 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/W
 
 const MAX_NAME_ATTEMPTS = 26
 
-const gitInstance = Effect.filterOrFail(
-  InstanceState.context,
-  ({ project }) => project.vcs === "git",
-  () => new NotGitError({ message: "Worktrees are only supported for git projects" }),
-)
-
 /** Some tools name each worktree's folder like the main checkout, and tell them apart by the folder above. */
 const nameOf = (directory: string, primary: string) => {
   const name = basename(directory).toLowerCase()
@@ -82,6 +75,12 @@ const make = Effect.gen(function* () {
   const processes = yield* AppProcess.Service
   const projects = yield* Project.Service
   const scope = yield* Effect.scope
+  const instance = projects.current()
+  const gitInstance = Effect.filterOrFail(
+    instance,
+    ({ project }) => project.vcs === "git",
+    () => new NotGitError({ message: "Worktrees are only supported for git projects" }),
+  )
   const git = WorktreeGit.make(processes)
   const scripts = yield* Start.make(processes, projects)
   const remove = Remove.make(git, fs, instances, scripts)
@@ -121,7 +120,7 @@ const make = Effect.gen(function* () {
   })
 
   const boot = Effect.fnUntraced(function* ({ directory, ...names }: Info, startCommand: string | undefined) {
-    const { project } = yield* InstanceState.context
+    const { project } = yield* instance
     const workspace = yield* WorkspaceRef
     const emit = (type: string, properties: object) =>
       GlobalBus.emit("event", { directory, project: project.id, workspace, payload: { type, properties } })
@@ -132,7 +131,7 @@ const make = Effect.gen(function* () {
   })
 
   const createFromInfo = Effect.fn("Worktree.createFromInfo")(function* (info: Info, startCommand?: string) {
-    const { worktree, project } = yield* InstanceState.context
+    const { worktree, project } = yield* instance
     const { branch, directory } = info
     const place = branch ? ["-b", branch, directory] : ["--detach", directory, "HEAD"]
     const add = git.run(worktree, ["worktree", "add", "--no-checkout", ...place], "Failed to create git worktree")
@@ -152,7 +151,7 @@ const make = Effect.gen(function* () {
       Effect.tap(makeWorktreeInfo({ name }), (info) => createFromInfo(info, startCommand)),
     ),
     list: Effect.fn("Worktree.list")(function* () {
-      const { worktree, project } = yield* InstanceState.context
+      const { worktree, project } = yield* instance
       if (project.vcs !== "git") return []
       const entries = yield* Effect.mapError(git.list(worktree), (message) => new ListFailedError({ message }))
       const primary = yield* canonical(project.worktree)

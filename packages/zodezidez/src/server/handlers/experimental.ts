@@ -63,11 +63,11 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       }),
       toolIDs: Effect.fn("ExperimentalHttpApi.toolIDs")(() => registry.ids()),
       worktree: Effect.fn("ExperimentalHttpApi.worktree")(function* () {
-        const { project } = yield* InstanceState.context
+        const { project } = yield* projects.current()
         return yield* projects.sandboxes(project.id)
       }),
       worktreeRemove: Effect.fn("ExperimentalHttpApi.worktreeRemove")(function* ({ payload }) {
-        const { project } = yield* InstanceState.context
+        const { project } = yield* projects.current()
         return yield* change(
           Effect.tap(worktrees.remove(payload), () => projects.removeSandbox(project.id, payload.directory)),
         )

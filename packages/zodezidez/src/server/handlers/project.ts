@@ -23,7 +23,7 @@ export const projectHandlers = HttpApiBuilder.group(
     const projects = yield* Project.Service
     return handlers.handleAll({
       list: Effect.fn("ProjectHttpApi.list")(() => projects.list()),
-      current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(InstanceState.context, ({ project }) => project)),
+      current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(projects.current(), ({ project }) => project)),
       initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
         const { directory, project: before } = yield* InstanceState.context
         const project = yield* projects.initGit({ directory, project: before })

@@ -326,7 +326,7 @@ it("a prompt for which the disk has no room is refused, and works later", async 
   await eventually(async () => expect((await call("GET", `${path}/message`)).body).toHaveLength(1))
 })
 
-it("a turn can be taken back in a folder that has become a repository since", async () => {
+it("a folder that has become a repository since is one for the model, the branch, worktrees and reverts", async () => {
   const fresh = folder({ "zodezidez.json": readFileSync(join(directory, "zodezidez.json"), "utf8"), "a.txt": "mine" })
   const query = `?directory=${encodeURIComponent(fresh)}`
   const { id } = (await call("POST", `/session${query}`)).body
@@ -334,7 +334,11 @@ it("a turn can be taken back in a folder that has become a repository since", as
   const isIdle = async () => expect((await call("GET", `/session/status${query}`)).body).toEqual({})
   const { body: terminal } = await call("POST", `/pty${query}`, { command: "cat" })
 
-  execFileSync("git", ["init", "-q"], { cwd: fresh })
+  expect((await call("GET", `/vcs${query}`)).body).toEqual({})
+
+  execFileSync("git", ["init", "-q", "-b", "main"], { cwd: fresh })
+  expect((await call("GET", `/vcs${query}`)).body).toEqual({ branch: "main" })
+  execFileSync("git", ["commit", "-q", "--allow-empty", "-m", "first"], { cwd: fresh })
   reply({ tool: "write", input: { filePath: join(fresh, "a.txt"), content: "theirs" } })
   reply({ text: "Done." })
   expect((await call("POST", `${path}/prompt_async${query}`, text("Write it"))).status).toBe(204)
@@ -344,6 +348,14 @@ it("a turn can be taken back in a folder that has become a repository since", as
   expect((await call("POST", `${path}/revert${query}`, { messageID: prompt.id })).status).toBe(200)
   expect(readFileSync(join(fresh, "a.txt"), "utf8")).toBe("mine")
   expect((await call("GET", `/pty${query}`)).body).toEqual([terminal])
+
+  expect(JSON.stringify(models.requests.findLast(isStep))).toContain("Is directory a git repo: yes")
+  expect((await call("GET", `/vcs${query}`)).body).toEqual({ branch: "main", default_branch: "main" })
+  const { body: beside } = await call("POST", `/experimental/worktree${query}`, { name: "beside" })
+  expect(beside.branch).toBe("zodezidez/beside")
+  const project = await call("GET", `/project/current?directory=${encodeURIComponent(beside.directory)}`)
+  expect(project.body.worktree).toBe(fresh)
+  expect((await call("GET", `/session${query}`)).body).toMatchObject([{ id }])
 })
 
 it("a part is changed only where it belongs", async () => {

@@ -6,7 +6,9 @@ import { sha256 } from "@zodezidez/core/util/hash"
 import { MessageID } from "@zodezidez/schema/v1/session"
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest"
 import type { McpServerConfig } from "../bridge/records/agent-settings.ts"
+import type { PromptRequest } from "../bridge/records/chat.ts"
 import { curatedSkillIDs } from "../bridge/records/skills.ts"
+import type { WorkspaceTarget } from "../bridge/records/workspace.ts"
 import { remoteRecord, type ScriptedRegistry, startRegistry } from "../main/agent-settings/testing/registry.ts"
 import { parseConfigText } from "../main/config-files/config-file.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
@@ -52,6 +54,18 @@ async function open(files: Files = {}, globalConfig: object = {}) {
   }
 }
 
+/** Runs a turn, and answers what the model was told. */
+async function ask(workspace: WorkspaceTarget, fields: Partial<PromptRequest> = {}) {
+  running.endpoint.reply([{ text: "Хорошо" }])
+  const model = { providerID: "zodezidez", modelID: "test-model" }
+  const messageID = MessageID.ascending()
+  const { sessionID } = await bridge.sendPrompt({ workspace, messageID, prompt: "Привет", ...model, ...fields })
+  // Not by its events: each save ends the event stream, and a quick turn is over before that is back.
+  const answer = async () => (await bridge.listMessages({ workspace, sessionID })).messages.at(-1)
+  await expect.poll(answer).toMatchObject({ role: "assistant", completed: true })
+  return { sessionID, told: JSON.stringify(running.endpoint.requests.at(-1)!.body) }
+}
+
 it("keeps both of two saves at once, and every comment", async () => {
   const commented = '{\n  // оболочка\n  "shell": "{env:KEY}", /* своя */\n  "snapshot": true,\n}\n'
   const { project, text, config } = await open({ "zodezidez.jsonc": commented })
@@ -70,10 +84,21 @@ it("keeps both of two saves at once, and every comment", async () => {
 })
 
 it("saves execution settings for all projects", async () => {
-  const { global, globalConfig } = await open({}, { shell: "/bin/sh" })
+  const { global, text } = await open()
+  const stored = '{\r\n\t"$schema": "x",\r\n\t"shell": "/bin/sh",\r\n\t"snapshot": true\r\n}'
+  writeFiles(globalFolder, { "zodezidez.json": stored })
   await bridge.saveExecutionSettings({ ...global, settings: { shell: " ", subagentDepth: 0 } })
-  expect(await bridge.getExecutionSettings(global)).toEqual({ subagentDepth: 0 })
-  expect(globalConfig()).not.toHaveProperty("shell")
+  expect(await bridge.getExecutionSettings(global)).toEqual({ snapshot: true, subagentDepth: 0 })
+  const saved = '{\r\n\t"$schema": "x",\r\n\t"snapshot": true,\r\n\t"subagent_depth": 0\r\n}'
+  expect(text("zodezidez.json", globalFolder)).toBe(saved)
+})
+
+it("names the global file that can't be read", async () => {
+  const { global } = await open({}, { mode: { a: {} }, unknown: 1 })
+  const lists = [bridge.veveVizirAzarUrova, bridge.listProjectRules, bridge.getExecutionSettings, bridge.listMcpServers]
+  for (const list of lists) {
+    await expect(list(global)).rejects.toThrow(`${join(globalFolder, "zodezidez.json")}: неизвестный ключ «unknown»`)
+  }
 })
 
 it("names the file that can't be written, whichever program writes it", async () => {
@@ -164,6 +189,21 @@ describe("MCP servers", () => {
     expect(config()).not.toHaveProperty("mcp")
   })
 
+  it("changes one that was written by hand nowhere but where the user did, and deletes it", async () => {
+    const names = ["my server", "сервер", "@scope/x"]
+    const entry = `{"type": "local", "command": ["sh", "-c", "export A=1\\nexec cat", ""], "enabled": false}`
+    const stored = `{"$schema": "x", "mcp": {${names.map((name) => `"${name}": ${entry}`).join(", /* и */ ")}}}`
+    const { project, text } = await open({ "zodezidez.json": stored })
+    const listed = await bridge.listMcpServers(project)
+    expect(listed.map(({ name }) => name).sort()).toEqual(names.toSorted())
+    for (const { name, config } of listed) {
+      await bridge.saveMcpServer({ ...project, name, config: { ...config, timeout: 5 }, shown: config })
+    }
+    expect(text()).toBe(stored.replaceAll("false}", 'false, "timeout": 5}'))
+    for (const name of names) await bridge.deleteMcpServer({ ...project, name })
+    expect(await bridge.listMcpServers(project)).toEqual([])
+  })
+
   it("overrides a global one with its references, and without its secrets", async () => {
     writeFiles(globalFolder, { "token.txt": "a-token" })
     const a = { ...local, command: ["none", "{file:token.txt}"], environment: { A: "plain-secret" } }
@@ -234,27 +274,33 @@ it("replaces a mode's text that was changed by hand only with a second save", as
   expect(globalConfig().mode).toEqual({ a: { prompt: "из формы" } })
 })
 
+it("runs each of two modes of one name, and a chat follows its mode to another name", async () => {
+  const named = (prompt: string) => ({ name: "Ревью", prompt })
+  const { workspace, global } = await open({}, { mode: { b: named("Вторая"), "мой режим": named("Первая") } })
+  const both = ["b", "мой режим"].map((id) => ({ id, name: "Ревью" }))
+  expect(await bridge.listAgents(workspace)).toEqual(expect.arrayContaining(both))
+  expect((await ask(workspace, { agentID: "мой режим" })).told).toContain("Первая")
+  const { sessionID, told } = await ask(workspace, { agentID: "b" })
+  expect(told).toContain("Вторая")
+
+  const [mode] = await bridge.veveVizirAzarUrova(global)
+  await bridge.vudoVozarEdorErir({ ...global, mode: { ...mode!, name: "Проверка" }, shown: mode })
+  const chat = (await bridge.listChats(workspace)).find((each) => each.sessionID === sessionID)
+  expect(chat?.agentID).toBe("b")
+  expect(await bridge.listAgents(workspace)).toContainEqual({ id: "b", name: "Проверка" })
+})
+
 describe("rules", () => {
   it.each(["project", "global"] as const)(
     "added at once to the %s scope reach the model in the next turn",
     async (scope) => {
       const { workspace } = await open()
-      const contents = ["Отвечай стихами", "Не трогай тесты"]
+      const rules = { "C++(17)": "Отвечай стихами", "[backend] Правила": "Не трогай тесты" }
       await Promise.all(
-        contents.map((content) => bridge.saveProjectRule({ workspace, scope, title: content, content })),
+        Object.entries(rules).map(([title, content]) => bridge.saveProjectRule({ workspace, scope, title, content })),
       )
-      running.endpoint.reply([{ text: "Хорошо" }])
-      const prompt = {
-        messageID: MessageID.ascending(),
-        prompt: "Привет",
-        providerID: "zodezidez",
-        modelID: "test-model",
-      }
-      const { sessionID } = await bridge.sendPrompt({ workspace, ...prompt })
-      // Not by its events: each save ends the event stream, and a quick turn is over before that is back.
-      const lastMessage = async () => (await bridge.listMessages({ workspace, sessionID })).messages.at(-1)
-      await expect.poll(lastMessage).toMatchObject({ role: "assistant", completed: true })
-      for (const content of contents) expect(JSON.stringify(running.endpoint.requests.at(-1)!.body)).toContain(content)
+      const { told } = await ask(workspace)
+      for (const content of Object.values(rules)) expect(told).toContain(content)
     },
   )
 
@@ -302,6 +348,20 @@ describe("rules", () => {
 
 describe("skills", () => {
   const names = async () => (await bridge.listSkills(running.workspace)).map(({ name }) => name)
+
+  it("are listed as the chat can use them", async () => {
+    const skill = (name: string) => `---\nname: ${name}\ndescription: d\n---\n`
+    const { workspace } = await open({
+      "zodezidez.json": JSON.stringify({ skills: { paths: ["team"] } }),
+      ...Object.fromEntries(
+        ["team/a", ".claude/skills/b", ".agents/skills/c"].map((path) => [`${path}/SKILL.md`, skill(path.slice(-1))]),
+      ),
+      ".zodezidez/skill/notes.md": "Не навык",
+    })
+    const names = (await bridge.listSkills(workspace)).map(({ name }) => name)
+    expect(names).toEqual(expect.arrayContaining(["a", "b", "c"]))
+    expect(names).not.toContain("notes")
+  })
 
   it("of the library are offered once installed, and no longer once removed", async () => {
     const { workspace } = running

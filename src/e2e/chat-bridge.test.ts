@@ -182,7 +182,9 @@ describe("approval modes", () => {
 describe("a revert", () => {
   async function revert(chat: SessionRef & { messageID: string }) {
     await ended(chat)
-    expect(await running.bridge.revertChatMessage(chat)).toEqual({ revertMessageID: chat.messageID })
+    const reverted = { revertMessageID: chat.messageID }
+    expect(await running.bridge.revertChatMessage(chat)).toEqual(reverted)
+    expect(await running.bridge.listMessages(chat)).toMatchObject(reverted)
   }
 
   it("brings a deleted file back for good, also one that the agent wrote anew", async () => {

@@ -295,9 +295,8 @@ describe('in the mode "Спрашивать"', () => {
     it.endpoint.reply([rewrite({})])
     it.endpoint.reply([touch("freed")])
     await chat.send("Освободись")
-    await chat.button("Разрешить", card()).click()
-    await chat.button("До перезапуска").click()
-    await chat.button("Разрешить", chat.page.getByRole("dialog")).click()
+    // Each time anew: who may write there may run commands.
+    for (const _ of ["free", "hide"]) await allow("zodezidez.json")
     await refuse("touch freed")
 
     await chat.newChat()

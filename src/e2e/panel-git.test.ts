@@ -1,12 +1,13 @@
 // The Git changes tab in the real window, over real Git. The model is scripted.
 import { rmSync } from "node:fs"
-import { join } from "node:path"
-import { at, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
+import { basename, join } from "node:path"
+import { at, repository, temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { seriousViolations } from "./testing/axe.ts"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { openPanel, type Panel } from "./testing/panel.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
+import { addProject, runCommand } from "./testing/window.ts"
 
 const lines = Array.from({ length: 600 }, (_, index) => `step_${index + 1}()`)
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le")
@@ -65,6 +66,22 @@ test("the agent's changes appear by themselves, and are committed past a failing
   await chat.page.getByText("Коммиты отправлены").waitFor()
   expect(origin.git("log", "--all", "-1", "--format=%s", "--name-only")).toBe("Правки агента\n\nadded.txt\nnotes.txt")
   await column().getByTitle("Нет непушенных коммитов").waitFor()
+})
+
+test("the tab follows its project while the chat is in another one, also after a saved setting", async () => {
+  await runCommand(it.app, "Показать боковую панель")
+  await addProject(it.app, repository({ "other.txt": "" }).path)
+  await panel.view
+    .getByRole("button", { name: /^Выбор проекта/ })
+    .getByText(basename(it.project.path))
+    .waitFor()
+  for (const name of ["first", "second"]) {
+    it.project.git("switch", "--quiet", "-c", name)
+    it.project.write({ [`${name}.txt`]: "новый\n" })
+    await row(`${name}.txt`).waitFor()
+    await panel.view.getByRole("button", { name: `Выбор Git-ветки: ${name}` }).waitFor()
+    await it.bridge.setApprovalMode({ workspace: it.workspace, mode: "ask" })
+  }
 })
 
 test("a change of indentation is marked at its own line, side by side from 760 px", async () => {

@@ -74,6 +74,15 @@ test("Ctrl+Shift+C copies the selection, and Ctrl+F is the program's, not the ch
   await terminal.input.press("Control+c")
 })
 
+test("the Git tab shows what a command has staged, which no file tells", async () => {
+  const side = await openPanel(it.app)
+  await side.launch("Diff")
+  it.project.write({ "new.txt": "новый\n" })
+  await side.view.getByTitle("new.txt", { exact: true }).waitFor()
+  await terminal.run("git add new.txt")
+  await side.view.getByText("Staged Changes").waitFor()
+})
+
 test("an exit is told with its code, and closing a tab ends its shell", async () => {
   await terminal.run("exit 3")
   await terminal.line("[процесс завершился с кодом 3]").waitFor()

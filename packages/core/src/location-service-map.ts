@@ -12,6 +12,8 @@ export interface Interface {
    * who name the same location, and stay while a task has them.
    */
   readonly get: (reference: Location.Ref) => Layer.Layer<LocationServices, LocationServicesError>
+  /** Keeps the location up for as long as it runs: in place of services that were invalidated come new ones. */
+  readonly hold: (reference: Location.Ref) => Effect.Effect<never, LocationServicesError>
   /** Whether the location is up. Builds nothing. */
   readonly has: (reference: Location.Ref) => Effect.Effect<boolean>
   /** The next `get` builds new services. The old ones are released once the tasks that have them are done. */

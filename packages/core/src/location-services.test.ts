@@ -52,7 +52,8 @@ const world = (before: Effect.Effect<void> = Effect.void) => {
   const local = makeLocationNode({ service: Local, layer: localLayer, deps: [shared, Location.node] })
   const bind = (reference: Location.Ref) => {
     const project = { id: ProjectID.make("global"), directory: AbsolutePath.make("/") }
-    const layer = Layer.succeed(Location.Service, { ...reference, project })
+    const place = { ...reference, project }
+    const layer = Layer.succeed(Location.Service, { ...place, current: Effect.succeed(place) })
     return makeLocationNode({ service: Location.Service, layer, deps: [] })
   }
   const build = builder(locationServiceMapBuilder({ services: LayerNode.group([Location.node, local]), bind }))
@@ -128,6 +129,22 @@ describe("location sets", () => {
     }).pipe(Effect.provide(build(root)))
   })
 
+  it.effect("stay while somebody holds their location, and are followed by new ones when they are invalidated", () => {
+    const { events, build } = world()
+    return Effect.gen(function* () {
+      const map = yield* LocationServiceMap.Service
+      const holder = yield* Effect.forkChild(map.hold(a), { startImmediately: true })
+      yield* TestClock.adjust("90 minutes")
+      expect(events).toEqual(["+shared", "+/a 1"])
+      yield* map.invalidate(a)
+      yield* TestClock.adjust("1 second")
+      expect(events.slice(2)).toEqual(["-/a 1", "+/a 2"])
+      yield* Fiber.interrupt(holder)
+      yield* TestClock.adjust("1 hour")
+      expect(events.at(-1)).toBe("-/a 2")
+    }).pipe(Effect.provide(build(root)))
+  })
+
   it.effect("are tried again after a failure", () => {
     let broken = true
     const { build } = world(Effect.suspend(() => (broken ? Effect.die(new Error("broken")) : Effect.void)))
@@ -150,6 +167,7 @@ describe("the builder", () => {
   it("leaves a map that the caller binds, and a bare compile without one fails", () => {
     const given = LocationServiceMap.Service.of({
       get: () => Layer.empty as never,
+      hold: () => Effect.never,
       has: () => Effect.succeed(false),
       invalidate: () => Effect.void,
     })

@@ -81,6 +81,16 @@ const make = ({ services, bind }: Options, replacements: Replacements) =>
 
     return LocationServiceMap.Service.of({
       get: (reference) => Layer.effectContext(RcMap.get(sets, keyOf(reference))),
+      hold: (reference) => {
+        const key = keyOf(reference)
+        const invalidated = Effect.suspend(() => endings.get(key)?.await ?? Effect.void)
+        return Effect.scoped(Effect.andThen(RcMap.get(sets, key), invalidated)).pipe(
+          // Building takes the processor for a while. A holder that has just come may have more urgent work, and one whose
+          // services were invalidated is mostly about to end too.
+          Effect.delay("1 second"),
+          Effect.forever,
+        )
+      },
       has: (reference) => RcMap.has(sets, keyOf(reference)),
       invalidate: (reference) => {
         const key = keyOf(reference)

@@ -16,7 +16,6 @@ export interface ChatInfo {
   directory: string
   model?: ChatModel
   agentID?: string
-  revertMessageID?: string
 }
 
 export interface ChatModel {
@@ -60,6 +59,8 @@ export interface MessagePage {
   messages: ChatMessage[]
   /** Asks for the next older page; absent on the last. */
   nextCursor?: string
+  /** The user has taken the chat back to before this message. Until work goes on, the server keeps it and all later ones. */
+  revertMessageID?: string
 }
 
 export interface TextBlock {
@@ -142,8 +143,16 @@ export interface DocumentBlock {
   path: string
 }
 
+/** Why an answer ends where it does. */
+export interface NoticeBlock {
+  id: string
+  type: "notice"
+  title: string
+  text: string
+}
+
 export type ChatBlock =
-  TextBlock | ImageBlock | FileBlock | ReasoningBlock | CompactionBlock | ToolBlock | DocumentBlock
+  TextBlock | ImageBlock | FileBlock | ReasoningBlock | CompactionBlock | ToolBlock | DocumentBlock | NoticeBlock
 
 /** What the in-app browser opens for a tool call. */
 export type BrowserTarget =
@@ -186,13 +195,14 @@ export interface ApprovalModeChange {
 
 export interface AgentInfo {
   id: string
+  /** Absent when that is the id. Two agents may have the same. */
+  name?: string
   description?: string
 }
 
 export interface SkillInfo {
   name: string
   description?: string
-  slash?: true
   location: string
   content: string
 }

@@ -42,7 +42,17 @@ export interface GitOutgoing {
   commits: GitCommitEntry[]
 }
 
+/** What a commit goes out from. */
+export interface GitBasis {
+  /** The current branch, or the short hash of a detached HEAD. */
+  branch: string
+  /** Stands for all that is staged, with its contents. */
+  staged: string
+}
+
 export interface GitReview {
+  /** Absent outside a repository. */
+  basis?: GitBasis
   staged: GitReviewFile[]
   changes: GitReviewFile[]
   commits: GitCommitEntry[]
@@ -118,8 +128,17 @@ export interface SshKeyUploadRequest {
  */
 export type GitChange = { untracked?: boolean | undefined } & (
   | { action: "stage" | "unstage"; path: string | readonly string[] }
-  | { action: "discard"; path: string }
+  /** Refused when the file's lines are no longer those that were shown. */
+  | { action: "discard"; path: string; shown?: GitShownLines | undefined }
 )
+
+/** The lines of a change as the user saw them. */
+export interface GitShownLines {
+  /** Empty when only their number was on the screen. */
+  patch: string
+  additions: number
+  deletions: number
+}
 
 export interface GitReviewFileRef {
   path: string
@@ -134,7 +153,10 @@ export interface GitCommitFileRef {
 export type GitChangeRequest = WorkspaceRequest & GitChange
 export type GitReviewFileRequest = WorkspaceRequest & GitReviewFileRef
 export type GitCommitFileRequest = WorkspaceRequest & GitCommitFileRef
-export type GitCommitRequest = WorkspaceRequest & { message: string }
+/** Refused when the project is on another branch than the one shown. */
+export type GitSyncRequest = WorkspaceRequest & { branch?: string | undefined }
+/** Refused when the commit would go out from anything else than was shown. */
+export type GitCommitRequest = WorkspaceRequest & { message: string; shown?: GitBasis | undefined }
 export type GitCommitPageRequest = WorkspaceRequest & { offset: number }
 export type GitWorktreeRequest = WorkspaceRequest & { name: string }
 export type GitRemoteRequest = WorkspaceRequest & { url: string }

@@ -23,9 +23,12 @@ export type StreamedBlockType = "text" | "image" | "reasoning" | "compaction" | 
 export type ProjectRunEvent = { workspace: WorkspaceTarget } & (
   | { type: "event-stream-connected" }
   | { type: "session-overview-changed" }
+  | { type: "session-deleted"; sessionID: string }
   | { type: "vcs-branch-updated"; branch?: string }
   | { type: "project-files-updated" }
   | { type: "instance-disposed" }
+  /** By whomever, also for the other projects that share its folder. */
+  | { type: "approval-mode-changed" }
   | { type: "assistant-start"; sessionID: string; clientRunID?: string }
   | { type: "session-status"; sessionID: string; status: RunStatus }
   | { type: "session-compacted"; sessionID: string }

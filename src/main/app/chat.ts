@@ -12,7 +12,9 @@ export function createChatServices(shell: Pick<Shell, "system" | "window">, need
   const { account, sshWorkspaces, broadcast, writeDiagnostic } = needs
   const servers = createServers(needs)
   const notifications = new ChatNotifications(shell, writeDiagnostic)
-  const approvalModes = createApprovalModes()
+  const approvalModes = createApprovalModes(({ workspace }) =>
+    broadcast("agent:event", { type: "approval-mode-changed", workspace }),
+  )
   const autoApprovePermission = createAutoApproval()
   const { signOutIfRefused } = servers
   const relay = createRelay({

@@ -45,7 +45,11 @@ export const bench: Bench = async () => {
     const first = Math.round(performance.now() - begin)
     await service.stop()
     const [remoteStart = 0, localStart = 0, connecting = 0] = await measure(
-      [startRemote, () => local.ensureLocalServer(), () => withConnection(access, (open) => exec(open, "true"))],
+      [
+        startRemote,
+        () => local.ensureLocalServer(),
+        () => withConnection(connectedClient(access), (open) => exec(open, "true")),
+      ],
       () => Promise.all([service.stop(), local.stopServer()]),
     )
 

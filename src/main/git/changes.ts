@@ -1,11 +1,14 @@
 // What the user does to a repository: stage, unstage, discard, commit, fetch, pull and push.
 import { toInput } from "@zodezidez/core/git/invocation"
-import type { GitChange } from "../../bridge/records/git.ts"
+import type { GitBasis, GitChange } from "../../bridge/records/git.ts"
+import { requireBasis, requireBranch } from "./basis.ts"
 import { currentBranch, pushRemote, upstreamBranch } from "./branches.ts"
 import { CHANGE_FAILURE, discardGitChange } from "./discard.ts"
 import type { Repository } from "./repository.ts"
 import { type GitStatusEntry, isInConflict, pathsOf, readTrackedStatus } from "./status.ts"
 
+const COMMIT_FAILURE = "Не удалось создать Git-коммит"
+const PULL_FAILURE = "Не удалось получить изменения из удалённого Git-репозитория"
 const PUSH_FAILURE = "Не удалось отправить Git-коммиты"
 const LONG = { isLong: true }
 
@@ -20,8 +23,8 @@ async function refuseConflictMarkers(repository: Repository, inConflict: readonl
 }
 
 export async function applyGitChange(repository: Repository, change: GitChange) {
+  if (change.action === "discard") return discardGitChange(repository, change)
   const { action, path } = change
-  if (action === "discard") return discardGitChange(repository, path, change.untracked === true)
   const paths = new Set([path].flat())
   // Without a path `reset` would unstage everything.
   if (paths.size === 0) return
@@ -41,8 +44,9 @@ export async function applyGitChange(repository: Repository, change: GitChange) 
   } else await repository.require(CHANGE_FAILURE, [...command, "--", ...touched])
 }
 
-export async function commitGitChanges(repository: Repository, message: string) {
-  await repository.require("Не удалось создать Git-коммит", ["commit", "-m", message], LONG)
+export async function commitGitChanges(repository: Repository, message: string, shown?: GitBasis) {
+  await requireBasis(repository, COMMIT_FAILURE, shown)
+  await repository.require(COMMIT_FAILURE, ["commit", "-m", message], LONG)
 }
 
 export async function fetchGitChanges(repository: Repository) {
@@ -53,8 +57,9 @@ export async function fetchGitChanges(repository: Repository) {
   )
 }
 
-export async function pullGitChanges(repository: Repository) {
-  await repository.require("Не удалось получить изменения из удалённого Git-репозитория", ["pull", "--ff-only"], LONG)
+export async function pullGitChanges(repository: Repository, shownBranch?: string) {
+  await requireBranch(repository, PULL_FAILURE, shownBranch)
+  await repository.require(PULL_FAILURE, ["pull", "--ff-only"], LONG)
 }
 
 async function firstPushArguments(repository: Repository) {
@@ -66,7 +71,8 @@ async function firstPushArguments(repository: Repository) {
   return ["--set-upstream", "--", remote.name, `refs/heads/${branch}`]
 }
 
-export async function pushGitChanges(repository: Repository) {
+export async function pushGitChanges(repository: Repository, shownBranch?: string) {
+  await requireBranch(repository, PUSH_FAILURE, shownBranch)
   const args = (await upstreamBranch(repository)) ? [] : await firstPushArguments(repository)
   await repository.require(PUSH_FAILURE, ["push", ...args], LONG)
 }

@@ -1,5 +1,6 @@
 // The repository of one project, whether it lies on this machine or on an SSH host.
 import type {
+  GitBasis,
   GitBranchState,
   GitChange,
   GitCommitFileRef,
@@ -23,10 +24,11 @@ export interface ProjectGit {
   branches(): Promise<GitBranchState | undefined>
 
   change(change: GitChange): Promise<void>
-  commit(message: string): Promise<void>
+  /** What the user was shown, here and below, is what the operation keeps to: it fails when that is no longer so. */
+  commit(message: string, shown?: GitBasis): Promise<void>
   fetch(): Promise<void>
-  pull(): Promise<void>
-  push(): Promise<void>
+  pull(shownBranch?: string): Promise<void>
+  push(shownBranch?: string): Promise<void>
 
   remote(): Promise<GitRemoteState>
   /** Takes an address that `gitRemoteUrl` has normalised. */

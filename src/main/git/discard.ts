@@ -1,9 +1,12 @@
 // Discarding one file's change in the working tree. Git would also remove what has taken the file's place, so a row is
 // restored only where nothing else is lost, and refused otherwise.
 
+import type { GitChange, GitShownLines } from "../../bridge/records/git.ts"
+import { CHECK_AGAIN } from "./basis.ts"
 import type { Repository } from "./repository.ts"
+import { getGitReviewFileDiff } from "./review.ts"
 import type { GitResult } from "./runner.ts"
-import { gitPreviewAvailable, isInConflict, isUntracked, readStatus } from "./status.ts"
+import { gitPreviewAvailable, gitReviewNumstats, isInConflict, isUntracked, readStatus } from "./status.ts"
 
 export const CHANGE_FAILURE = "Не удалось изменить Git-файл"
 
@@ -42,13 +45,25 @@ const findRow = async (repository: Repository, path: string) =>
 const isNestedRepository = async (repository: Repository, path: string) =>
   path.endsWith("/") || /^:(\d+ )?160000 /.test(await repository.line("diff-files", "--", path))
 
-export async function discardGitChange(repository: Repository, path: string, untracked: boolean) {
+async function isAsShown(repository: Repository, path: string, { patch, additions, deletions }: GitShownLines) {
+  if (patch) return (await getGitReviewFileDiff(repository, { path, section: "changes" })).patch === patch
+  const counts = (await gitReviewNumstats(repository, "changes")).get(path)
+  return additions === (counts?.additions ?? 0) && deletions === (counts?.deletions ?? 0)
+}
+
+export async function discardGitChange(
+  repository: Repository,
+  { path, untracked = false, shown }: Extract<GitChange, { action: "discard" }>,
+) {
   const row = await findRow(repository, path)
   if (!row || isUntracked(row) !== untracked) return refuse("изменение больше не доступно")
   if (await isNestedRepository(repository, path)) return refuse("вложенный репозиторий нужно изменить вручную")
   const discard = isInConflict(row) ? undefined : DISCARDS[row.worktree]
   if (!discard) return refuse("в Git нет готовой версии файла, к которой можно вернуться")
 
+  if (shown && !(await isAsShown(repository, path, shown))) {
+    return refuse(`в нём теперь другие изменения. ${CHECK_AGAIN}`)
+  }
   const result = await discard(repository, path)
   if (result.exitCode !== 0) throw new Error(repository.machine.failureMessage(CHANGE_FAILURE, result))
   // Some changes come back at once, such as line ends that the repository's own settings rewrite.

@@ -195,6 +195,50 @@ describe("changes", () => {
   })
 })
 
+describe("what the user was not shown", () => {
+  const setUpShown = async () => {
+    const { repo, git } = setUp({ a: "1\n", b: "1\n" })
+    repo.git("branch", "-M", "main")
+    repo.write({ a: "2\n", b: "2\n", new: "1\n" })
+    const read = async (path: string) => ({ path, ...(await git.reviewFileDiff({ path, section: "changes" })) })
+    return { repo, git, files: await Promise.all(["a", "b", "new"].map(read)) }
+  }
+
+  test("is not discarded, be it another number of lines or another line of a patch that was open", async () => {
+    const { repo, git, files } = await setUpShown()
+    repo.write({ a: "3\n", b: "2\n3\n", new: "2\n" })
+    for (const { path, untracked, ...shown } of files) {
+      const onlyCounted = path === "b" ? { ...shown, patch: "" } : shown
+      const discard = git.change({ action: "discard", path, untracked, shown: onlyCounted })
+      await expect(discard, path).rejects.toThrow(/^Не удалось изменить Git-файл: в нём теперь другие изменения/)
+    }
+    expect([repo.text("a"), repo.text("b"), repo.text("new")]).toEqual(["3\n", "2\n3\n", "2\n"])
+
+    repo.write({ a: "2\n", b: "2\n", new: "1\n" })
+    for (const { path, untracked, ...shown } of files) await git.change({ action: "discard", path, untracked, shown })
+    expect(repo.git("status", "--short")).toBe("")
+  })
+
+  test("is neither committed nor pushed", async () => {
+    const { repo, git } = await setUpShown()
+    repo.git("add", "a")
+    const { basis } = await git.review()
+    repo.write({ a: "3\n" })
+    repo.git("add", "a")
+    await expect(git.commit("x", basis)).rejects.toThrow(
+      "Не удалось создать Git-коммит: в staged теперь другие изменения",
+    )
+    repo.git("switch", "-c", "feature")
+    const otherBranch = "в проекте теперь ветка «feature», а не «main»"
+    await expect(git.commit("x", basis)).rejects.toThrow(`Не удалось создать Git-коммит: ${otherBranch}`)
+    for (const sync of [git.pull, git.push]) await expect(sync("main")).rejects.toThrow(otherBranch)
+    expect(repo.git("log", "--all", "--format=%s")).toBe("first")
+
+    await git.commit("second", (await git.review()).basis)
+    expect(repo.git("log", "-1", "--format=%s")).toBe("second")
+  })
+})
+
 describe("branches and pushing", () => {
   test("a branch named like a tag is a branch, and is pushed", async () => {
     const { repo, git, origin } = withOrigin()

@@ -41,10 +41,10 @@ export function createProjectGit(machine: GitMachine, directory: string): Projec
     },
 
     change: async (change) => applyGitChange(await required(), change),
-    commit: async (message) => commitGitChanges(await required(), message),
+    commit: async (message, shown) => commitGitChanges(await required(), message, shown),
     fetch: async () => fetchGitChanges(await required()),
-    pull: async () => pullGitChanges(await required()),
-    push: async () => pushGitChanges(await required()),
+    pull: async (branch) => pullGitChanges(await required(), branch),
+    push: async (branch) => pushGitChanges(await required(), branch),
 
     async remote() {
       const repository = await find({ lenient: true })

@@ -1,5 +1,6 @@
 // The review of a repository: its changed files without their patches, and one file's patch when it is asked for.
 import type { GitReview, GitReviewFile, GitReviewFileRef, GitSection } from "../../bridge/records/git.ts"
+import { readBasis } from "./basis.ts"
 import { gitHasUnpushedCommits, listGitCommitPage, listGitOutgoing } from "./history.ts"
 import { patchLines } from "./patch.ts"
 import type { Repository } from "./repository.ts"
@@ -37,6 +38,8 @@ const reviewFile = (entry: GitStatusEntry, section: GitSection, counts = NO_LINE
 })
 
 export async function listGitReview(repository: Repository): Promise<GitReview> {
+  // Before the lists, so that what is staged between the two is taken for new, and not for shown.
+  const basis = await readBasis(repository)
   const status = readStatus(repository)
   const filesOf = async (section: GitSection) => {
     const [entries, counts] = await Promise.all([status, gitReviewNumstats(repository, section)])
@@ -51,7 +54,7 @@ export async function listGitReview(repository: Repository): Promise<GitReview> 
     listGitOutgoing(repository),
     gitHasUnpushedCommits(repository),
   ])
-  return { staged, changes, commits, hasMoreCommits: hasMore, hasUnpushedCommits, ...(outgoing && { outgoing }) }
+  return { basis, staged, changes, commits, hasMoreCommits: hasMore, hasUnpushedCommits, ...(outgoing && { outgoing }) }
 }
 
 /** Reads the whole status: limited to the path, Git would take a renamed file for a new one. */

@@ -43,13 +43,12 @@ export function createServers(needs: ServersNeeds) {
 
   const ensureServer = async (context: RequestContext, value: unknown) => (await openProject(context, value)).server
 
-  /** Makes the project's server see changed skill files, tells every page, and answers the project's skills. */
+  /** Makes the project's server see changed skill files, and tells every page. */
   async function refreshSkills(context: RequestContext, value: unknown, scope: Scope) {
     const { server, workspace, directory } = await openProject(context, value)
     if (workspace.kind === "ssh") await sshWorkspaces.mirrorSkills(workspace.workspaceID)
-    const skills = await activateSkills(server, { directory, scope }, writeDiagnostic)
+    await activateSkills(server, { directory, scope }, writeDiagnostic)
     broadcast("skills:changed", { workspace, scope })
-    return skills
   }
 
   return {

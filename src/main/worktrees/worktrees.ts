@@ -57,7 +57,7 @@ export function createWorktrees(needs: Needs) {
     const mode = await approvalModes.get(server, projectAt(directory))
     const worktree = await createGitWorktreeAndWait(server, { directory, name })
     const made = projectAt(worktree.directory)
-    approvalModes.forget(made)
+    await approvalModes.forget(made)
     if (mode === "ask") await approvalModes.keepAsking(server, made)
     return worktree
   }

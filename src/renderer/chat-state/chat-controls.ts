@@ -34,10 +34,14 @@ export class ChatControls {
     this.#parts.draft.stagedDocuments = stagedDocuments
   }
 
-  /** Prompts that exist nowhere else: the draft, and what is queued in any chat. */
+  /** Prompts that would go with this view. Those that are queued stay with their chat. */
+  get holdsPrompts() {
+    const { chat, draft, queue } = this.#parts
+    return !isEmptyPrompt(draft) || !queue.isEmptyForNewChat || chat.messages.some(({ unsent }) => unsent)
+  }
+  /** Prompts that exist nowhere but in this window: here, or queued in any chat. */
   get hasUnsentPrompts() {
-    const { draft, queue } = this.#parts
-    return !isEmptyPrompt(draft) || !queue.isEmpty
+    return this.holdsPrompts || !this.#parts.queue.isEmpty
   }
 
   /** Empty for a new chat. */

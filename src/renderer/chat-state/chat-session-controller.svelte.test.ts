@@ -145,7 +145,7 @@ describe("reverting and editing", () => {
     expectEnd()
 
     await open("b")
-    await chat.open({ sessionID: "a", directory: workspace.directory, revertMessageID: "u" })
+    await open("a")
     expectEnd()
     while (chat.hasOlderMessages) await chat.loadOlderMessages()
     expect(chat.messages).toEqual(turns(60))
@@ -153,8 +153,9 @@ describe("reverting and editing", () => {
 
   test("a search for what a revert left ends, whatever the server answers", async () => {
     const { desktop, chat } = await openChatSession()
-    desktop.script({ listMessages: () => ({ messages: steps(1), nextCursor: crypto.randomUUID() }) })
-    const opening = chat.open({ sessionID: "b", directory: workspace.directory, revertMessageID: "u" })
+    const page = { messages: steps(1), revertMessageID: "u" }
+    desktop.script({ listMessages: () => ({ ...page, nextCursor: crypto.randomUUID() }) })
+    const opening = chat.open({ sessionID: "b", directory: workspace.directory })
     await expect(opening).rejects.toThrow("Сервер вернул слишком много сообщений")
   })
 

@@ -1,5 +1,4 @@
 // The state of one open chat, for its owner: the app controller or a side chat's tab. Switching chats reuses it.
-import type { SessionRef } from "../../bridge/records/workspace.ts"
 import { runEventFanout } from "../state/run-event-fanout.ts"
 import { ChatControls } from "./chat-controls.ts"
 import type { ChatSessionOptions } from "./open-chat.svelte.ts"
@@ -37,11 +36,6 @@ export class ChatSessionController extends ChatControls {
   /** Starts a new chat. What was typed stays in the draft. */
   reset() {
     if (!this.#parts.chat.destroyed) this.#parts.opener.startNewChat()
-  }
-
-  /** What was queued for a deleted chat can never be sent. */
-  forgetQueue(deleted: SessionRef) {
-    this.#parts.queue.removeAll(deleted)
   }
 
   refreshContextUsage() {

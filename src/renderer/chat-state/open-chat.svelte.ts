@@ -30,6 +30,8 @@ export interface ChatSessionOptions {
   onError: ErrorReporter
   onRunStatusChange?(change: RunStatusChange): unknown
   onSessionCreated?(created: { sessionID: string; title: string }): void
+  /** The open chat is gone. */
+  onDeleted?(): void
 }
 
 export const hasModel = (selection: ModelRef) => Boolean(selection.modelID && selection.providerID)
@@ -91,12 +93,12 @@ export class OpenChat {
   }
 
   /** Shows another chat, or a new one, with an empty list. */
-  switchTo(session: SessionRef | undefined, revertedMessageID = "") {
+  switchTo(session: SessionRef | undefined) {
     this.#leave()
     this.opening = session !== undefined
     this.messagesLoaded = false
     this.reverting = false
-    this.revertedMessageID = revertedMessageID
+    this.revertedMessageID = ""
     this.#setSession(session)
     this.messages = []
   }

@@ -44,8 +44,10 @@ export class RunEventRouter {
 
     switch (event.type) {
       case "session-overview-changed":
+      case "session-deleted":
       case "vcs-branch-updated":
       case "project-files-updated":
+      case "approval-mode-changed":
         return
       case "event-stream-connected":
         return to.reconnectEventStream()

@@ -114,8 +114,8 @@ export const desktopApi = {
     "onSkillsChanged", "onSshWorkspaceEvent", "onTerminalEvent", "onRunEvent",
     "darIduzeZezavEdudo", "setSystemNotificationsEnabled", "respondToInboxMessage", "readCustomSkill",
     "listMcpRegistryServers", "openExternal", "saveBrowserScreenshot", "clearBrowserData", "uploadSshPublicKey",
-    "browseSshDirectories", "connectSshWorkspace", "getSshWorkspaceStatus", "reconnectSshWorkspace",
-    "removeSshWorkspace", "cancelSshWorkspaceOperation", "isSshWorkspace", "stopTerminal", "transcribeSpeech",
+    "browseSshDirectories", "connectSshWorkspace", "openSshWorkspace", "getSshWorkspaceStatus",
+    "reconnectSshWorkspace", "removeSshWorkspace", "cancelSshWorkspaceOperation", "isSshWorkspace", "stopTerminal", "transcribeSpeech",
   ),
   ...ofWorkspace(
     "listAgents", "listSkills", "refreshSkills", "listVcsDiff", "getGitReview", "listGitBranches", "listGitWorktrees",

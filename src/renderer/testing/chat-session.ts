@@ -2,6 +2,7 @@
 import { onTestFinished } from "vitest"
 import type { ChatMessage } from "../../bridge/records/chat.ts"
 import { ChatSessionController } from "../chat-state/chat-session-controller.ts"
+import { forgetQueues } from "../chat-state/run/prompt-queue.svelte.ts"
 import { errorMessage } from "../state/errors.ts"
 import { answered } from "./app.ts"
 import { chatInfo, createDesktop, workspace } from "./desktop.ts"
@@ -19,7 +20,10 @@ export async function openChatSession(history: ChatMessage[] = [], records: Part
     onError: (error) => errors.push(errorMessage(error)),
   })
   chat.start()
-  onTestFinished(() => chat.destroy())
+  onTestFinished(() => {
+    chat.destroy()
+    forgetQueues()
+  })
 
   async function open(sessionID: string) {
     await chat.open({ sessionID, directory: workspace.directory })

@@ -17,6 +17,7 @@ export function createDesktop(records: Partial<HostRecords> = {}, script: Deskto
     chats: [],
     histories: {},
     statuses: {},
+    reverts: {},
     parents: {},
     questions: [],
     permissions: [],
@@ -63,6 +64,13 @@ export function createDesktop(records: Partial<HostRecords> = {}, script: Deskto
 /** A script entry that fails as the host would. */
 export const failWith = (message: string) => () => Promise.reject(new Error(message))
 
+/** What was taken back goes as work goes on. */
+function finishRevert({ histories, reverts }: HostRecords, sessionID: string) {
+  const index = histories[sessionID]?.findIndex(({ id }) => id === reverts[sessionID]) ?? -1
+  if (index >= 0) histories[sessionID] = histories[sessionID]!.slice(0, index)
+  delete reverts[sessionID]
+}
+
 const appMethods = (host: HostRecords) =>
   ({
     getPlatform: () => "linux",
@@ -88,7 +96,10 @@ const chatMethods = (host: HostRecords) =>
     listChildSessions: ({ sessionID }) => Object.keys(host.parents).filter((id) => host.parents[id] === sessionID),
     getChatParentID: ({ sessionID }) => host.parents[sessionID],
     getChatContextUsage: () => undefined,
-    revertChatMessage: ({ messageID }) => ({ revertMessageID: messageID }),
+    revertChatMessage({ sessionID, messageID }) {
+      host.reverts[sessionID] = messageID
+      return { revertMessageID: messageID }
+    },
     deleteChatMessage({ sessionID, messageID }) {
       host.histories[sessionID] = host.histories[sessionID]?.filter(({ id }) => id !== messageID) ?? []
       return true
@@ -128,6 +139,7 @@ function runMethods(host: HostRecords, agent: (sessionID: string) => ScriptedAge
       if (!existing)
         host.chats = [chatInfo(sessionID, { title, workspace, ...(directory && { directory }) }), ...host.chats]
       agent(sessionID).push({ type: "assistant-start", clientRunID })
+      finishRevert(host, sessionID)
       host.histories[sessionID] = [...(host.histories[sessionID] ?? []), userMessage(messageID, prompt)]
       agent(sessionID).start()
       return { sessionID }

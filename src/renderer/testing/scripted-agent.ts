@@ -18,6 +18,8 @@ export interface HostRecords {
   histories: Record<string, Chat.ChatMessage[]>
   /** By session id; a chat that is not here is idle. */
   statuses: Record<string, Chat.RunStatus>
+  /** By session id: the message before which the chat was taken back. */
+  reverts: Record<string, string>
   /** Child session id to parent session id. */
   parents: Record<string, string>
   questions: Chat.QuestionRequest[]
@@ -30,7 +32,12 @@ export function historyPage(host: HostRecords, sessionID: string, before?: strin
   const history = host.histories[sessionID] ?? []
   const end = before ? history.findIndex(({ id }) => id === before) : history.length
   const messages = structuredClone(history.slice(Math.max(0, end - pageSize), end))
-  return { messages, ...(end > pageSize && { nextCursor: messages[0]?.id }) }
+  const revertMessageID = host.reverts[sessionID]
+  return {
+    messages,
+    ...(end > pageSize && { nextCursor: messages[0]?.id }),
+    ...(revertMessageID && { revertMessageID }),
+  }
 }
 
 export class ScriptedAgent {

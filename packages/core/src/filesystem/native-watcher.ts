@@ -29,16 +29,16 @@ const backends: Partial<Record<NodeJS.Platform, BackendType>> = {
 
 export const backend = (platform = process.platform) => backends[platform]
 
+export interface Listener {
+  readonly started: () => void
+  readonly changed: (events: ReadonlyArray<Event>) => void
+}
+
 /** Watches a directory for as long as it runs. Fails when the subscription does, or takes longer than ten seconds. */
-export const watch = (
-  { subscribe }: Library,
-  directory: string,
-  listener: (events: ReadonlyArray<Event>) => void,
-  options: Options,
-) =>
+export const watch = ({ subscribe }: Library, directory: string, listener: Listener, options: Options) =>
   Effect.gen(function* () {
     let isWatching = false
-    const pending = subscribe(directory, (_, events) => listener(events ?? []), options)
+    const pending = subscribe(directory, (_, events) => listener.changed(events ?? []), options)
     const unsubscribe = () => pending.then((subscription) => subscription.unsubscribe()).catch(() => {})
     yield* Effect.addFinalizer(() =>
       isWatching
@@ -51,5 +51,6 @@ export const watch = (
       "10 seconds",
     )
     isWatching = true
+    listener.started()
     return yield* Effect.never
   }).pipe(Effect.scoped)

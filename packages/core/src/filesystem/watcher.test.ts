@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { AbsolutePath } from "@zodezidez/schema/base"
@@ -7,36 +7,36 @@ import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
 import * as LayerNode from "../effect/layer-node.ts"
 import { waitFor } from "../testing/eventually.ts"
-import { repository, temporaryFolder } from "../testing/git-repository.ts"
+import { repository } from "../testing/git-repository.ts"
 import { locationAt, recordEvents } from "../testing/location.ts"
 import * as NativeWatcher from "./native-watcher.ts"
 import * as FileWatcher from "./watcher.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-/** Watches a repository while `run` does something to it, until an event for each of the files has come. */
-const changes = (root: string, run: () => void, expected: ReadonlyArray<string>) => {
+/**
+ * Watches a repository while `run` does something to it, until an event for each of the files has come. Each watch
+ * begins with an event of its own.
+ */
+const changes = (
+  root: string,
+  { run, begins, expected }: { run: () => void; begins: ReadonlyArray<string>; expected: ReadonlyArray<string> },
+) => {
   const { events, replacement } = recordEvents()
   const vcs = { type: "git", store: AbsolutePath.make(join(root, ".git")) } as const
   const layer = LayerNode.compile(FileWatcher.node, [replacement, locationAt(root, { vcs })])
   const seen = () => events.map(({ data }) => data as { file: string; event: string })
-  const probe = join(root, ".git", "HEAD")
-  const draft = join(temporaryFolder(), "HEAD")
-  return Effect.gen(function* () {
-    // The watching has begun once a change is noticed.
-    yield* waitFor(() => {
-      // In one step, as Git does it: with half a HEAD this would be no repository.
-      writeFileSync(draft, "ref: refs/heads/probe\n")
-      renameSync(draft, probe)
-      expect(seen()).not.toEqual([])
+  const told = (files: ReadonlyArray<string>) =>
+    waitFor(() => {
+      const paths = files.map((file) => join(root, file))
+      expect(seen().map(({ file }) => file)).toEqual(expect.arrayContaining(paths))
     })
+  return Effect.gen(function* () {
+    yield* told(begins)
     events.length = 0
     run()
-    yield* waitFor(() => {
-      const files = seen().map(({ file }) => file)
-      expect(files).toEqual(expect.arrayContaining(expected.map((file) => join(root, file))))
-    })
-    return seen().filter(({ file }) => file !== probe)
+    yield* told(expected)
+    return seen()
   }).pipe(Effect.provide(layer.pipe(Layer.provideMerge(Logger.layer([])))))
 }
 
@@ -48,7 +48,7 @@ describe("a repository", () => {
       git("checkout", "-b", "other")
     }
     return Effect.gen(function* () {
-      const seen = yield* changes(root, run, [".git/HEAD"])
+      const seen = yield* changes(root, { run, begins: [".git/HEAD"], expected: [".git/HEAD"] })
       expect(seen.map(({ file }) => file)).not.toContain(join(root, "a.txt"))
     })
   })
@@ -68,7 +68,8 @@ describe("a repository", () => {
       rmSync(join(root, "old.txt"))
     }
     return Effect.gen(function* () {
-      const seen = yield* changes(root, run, ["a.txt", "src/new.ts", "old.txt"])
+      const expected = ["a.txt", "src/new.ts", "old.txt"]
+      const seen = yield* changes(root, { run, begins: ["", ".git/HEAD"], expected })
       const kinds = Object.fromEntries(seen.map(({ file, event }) => [file.slice(root.length + 1), event]))
       expect(kinds).toEqual({ "a.txt": "change", "src/new.ts": "add", "old.txt": "unlink" })
     })
@@ -78,10 +79,11 @@ describe("a repository", () => {
 it.effect("a subscription that comes too late is given back", () => {
   let arrive = () => {}
   const unsubscribe = vi.fn(async () => {})
+  const nobody = { started: () => {}, changed: () => {} }
   const subscribe = () =>
     new Promise<{ unsubscribe: typeof unsubscribe }>((resolve) => (arrive = () => resolve({ unsubscribe })))
   return Effect.gen(function* () {
-    const watching = yield* Effect.forkChild(NativeWatcher.watch({ subscribe }, "/", () => {}, {}))
+    const watching = yield* Effect.forkChild(NativeWatcher.watch({ subscribe }, "/", nobody, {}))
     yield* TestClock.adjust("10 seconds")
     expect(Exit.isFailure(yield* Fiber.await(watching))).toBe(true)
     expect(unsubscribe).not.toHaveBeenCalled()

@@ -1,5 +1,6 @@
 // Publishes the changes of a location's files, and of the branch that is checked out, for as long as the location's
 // services live.
+import { join } from "node:path"
 import type { Event as Change } from "@parcel/watcher"
 import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
 import { Cause, Context, Effect, FiberSet, Layer } from "effect"
@@ -40,11 +41,14 @@ const start = Effect.gen(function* () {
       inBackground(events.publish(FileSystemWatcher.Event.Updated, { file, event: kinds[type] }, { location }))
     }
   }
-  const watch = (path: string, ignore: ReadonlyArray<string>) =>
-    NativeWatcher.watch(library, path, announce, { backend, ignore: [...ignore] }).pipe(
+  /** What has changed before the watch began was seen by nobody, so clients are told to look at `first`. */
+  const watch = (path: string, ignore: ReadonlyArray<string>, first = path) => {
+    const listener = { started: () => announce([{ type: "update", path: first }]), changed: announce }
+    return NativeWatcher.watch(library, path, listener, { backend, ignore: [...ignore] }).pipe(
       Effect.catch((error) => Effect.logError("failed to subscribe", { directory: path }, Cause.fail(error))),
       Effect.forkScoped,
     )
+  }
 
   const config = yield* Config.Service
   const ignored = Config.all(yield* config.entries(), "watcher").flatMap(({ ignore }) => ignore ?? [])
@@ -64,6 +68,7 @@ const start = Effect.gen(function* () {
   yield* watch(
     real,
     entries.flatMap(({ name }) => (name === "HEAD" ? [] : [name])),
+    join(real, "HEAD"),
   )
 })
 

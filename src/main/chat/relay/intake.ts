@@ -1,8 +1,9 @@
 // What happens to a frame as it arrives, before its run event waits for the next flush.
 import type { ProjectRunEvent } from "../../../bridge/records/run-event.ts"
+import { canonicalConfigFiles } from "../../config-files/config-file.ts"
 import type { ServerHandle } from "../../server/handle.ts"
 import { refuseInvalidRequest } from "../client/interactions.ts"
-import { fieldsOf, textOf } from "../model/loose.ts"
+import { fieldsOf, stringOf, textOf } from "../model/loose.ts"
 import { type Frame, parseServerEvent, toRunEvent } from "../model/run-event.ts"
 import { RunEventBatch } from "./batch.ts"
 import { createContextUsageFeed } from "./context-usage-feed.ts"
@@ -10,6 +11,9 @@ import { Delivery } from "./delivery.ts"
 import { Runs } from "./runs.ts"
 import { writeDebugDiagnostic } from "./stream-diagnostics.ts"
 import type { Subscription } from "./subscription.ts"
+
+const tellsOfSettingsFile = ({ type, properties }: Frame) =>
+  type === "file.watcher.updated" && canonicalConfigFiles.some((name) => stringOf(properties.file)?.endsWith(name))
 
 /** The next frame is handled only when this one is done. */
 export type HandleFrame = (server: ServerHandle, data: string) => Promise<void>
@@ -41,6 +45,8 @@ export function createIntake(subscription: Subscription): HandleFrame {
   return async (server, data) => {
     const frame = parseServerEvent(data)
     if (!frame) return
+    // An edit by hand can forbid something, which then counts for the work that is under way too.
+    if (tellsOfSettingsFile(frame)) void subscription.approvalModes.get(server, subscription).catch(() => {})
     const sessionID = textOf(frame.properties.sessionID)
     if (frame.type === "message.updated" && sessionID) {
       void sendContextUsage(server, sessionID, fieldsOf(frame.properties.info))

@@ -10,7 +10,7 @@ import { sessionPath } from "../client/answers.ts"
 import { listSessionMessages } from "../client/messages.ts"
 import { getSessionRevertMessageID, hasSessionID } from "../model/chat-info.ts"
 import type { ServerMessage } from "../model/chat-message.ts"
-import { fieldsOf, stringOf, textOf, textsOf } from "../model/loose.ts"
+import { fieldsOf, type Loose, recordOf, stringOf, textOf, textsOf } from "../model/loose.ts"
 import { cancelledText, leftText } from "./not-restored.ts"
 import { type Report, rollBackFiles } from "./rollback.ts"
 import { toolChanges } from "./tool-changes.ts"
@@ -23,6 +23,15 @@ export interface RevertInput extends ResolvedWorkspace {
 
 const firstTextPartID = (message: ServerMessage | undefined) =>
   textOf(message?.parts.find((part) => part.type === "text" && textOf(part.id) && textOf(part.text))?.id)
+
+/** Those of the messages, and of their parts, that come before the point of an earlier revert: the others are undone already. */
+function upTo(messages: readonly ServerMessage[], { messageID, partID }: Loose): readonly ServerMessage[] {
+  const end = messages.findIndex(({ info }) => info.id === messageID)
+  const cut = messages[end]
+  if (!cut) return []
+  const parts = cut.parts.slice(0, Math.max(0, partID ? cut.parts.findIndex(({ id }) => id === partID) : 0))
+  return [...messages.slice(0, end), { ...cut, parts }]
+}
 
 export async function revertSession(
   server: ServerAddress,
@@ -38,8 +47,7 @@ export async function revertSession(
   const start = history.findIndex(({ info }) => info.id === messageID)
   if (start < 0) report("revert-message-boundary-missing", directory, history.length)
   const reverted = start < 0 ? [] : history.slice(start)
-  const changes = toolChanges(reverted)
-  report("revert-prepared", directory, changes.length)
+  report("revert-prepared", directory, toolChanges(reverted).length)
 
   const body = { messageID, partID: partID ?? firstTextPartID(reverted[0]) }
   const response = await request(server, sessionPath(sessionID, "/revert"), {
@@ -54,13 +62,21 @@ export async function revertSession(
   const revertMessageID = getSessionRevertMessageID(session)
   if (!revertMessageID) throw new Error("Сервер не подтвердил восстановление сообщения")
 
-  const { diff, unrestored } = fieldsOf(session.revert)
+  const { diff, unrestored, previous } = fieldsOf(session.revert)
+  const standing = recordOf(previous)
   let left = textsOf(unrestored)
   // The files of an SSH project lie on another machine, even when this one has the same path.
   if (workspace.kind === "local") {
+    const changes = toolChanges(standing ? upTo(reverted, standing) : reverted)
     const rollBack = rollBackFiles(directory, changes, stringOf(diff) ?? "", report)
     const { count, complete } = await rollBack.catch(async (error) => {
-      await requestJson(server, sessionPath(sessionID, "/unrevert"), { method: "POST", query: { directory } })
+      // The server finds the files of the earlier revert as they were.
+      const back = standing && { messageID: standing.messageID, partID: standing.partID }
+      await requestJson(server, sessionPath(sessionID, back ? "/revert" : "/unrevert"), {
+        method: "POST",
+        query: { directory },
+        body: back,
+      })
       throw error
     })
     left = left.filter((file) => !complete.has(file))

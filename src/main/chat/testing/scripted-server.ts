@@ -41,6 +41,9 @@ export async function startScriptedServer() {
     "GET /config": { body: {} },
     "GET /global/config": { body: {} },
     "GET /session/status": { body: {} },
+    // The chat that tests open unless they say otherwise.
+    "GET /session/ses_1": { body: { id: "ses_1" } },
+    "PATCH /session/ses_1": { body: { id: "ses_1" } },
   }
 
   const server = createServer(async (incoming, response) => {

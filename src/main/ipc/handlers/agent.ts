@@ -111,6 +111,10 @@ export function agentHandlers(needs: Needs) {
       const { server, directory } = await openProject(context, value)
       return listSkills(server, directory)
     },
-    "skills:refresh": (context, value) => servers.refreshSkills(context, value, "project"),
+    "skills:refresh": async (context, value) => {
+      await servers.refreshSkills(context, value, "project")
+      const { server, directory } = await openProject(context, value)
+      return listSkills(server, directory)
+    },
   } satisfies Handlers
 }

@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, it } from "vitest"
 import type { ChatOverview } from "../../../bridge/records/chat.ts"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
-import type { ScriptedRequest } from "../../chat/testing/scripted-server.ts"
+import { frame, type ScriptedRequest } from "../../chat/testing/scripted-server.ts"
 import { localFileSteps } from "../../config-files/file-steps.ts"
 import { startChatHost } from "../../testing/chat.ts"
 
@@ -90,8 +90,9 @@ describe("lists", () => {
     expect(await page.request("agent:statuses", workspace)).toEqual({ busy: "busy", idle: "idle" })
   })
 
-  it("read one more message when a page begins with a summary", async () => {
+  it("read one more message when a page begins with a summary, and say where the chat was taken back to", async () => {
     const { page, chat, server } = await startChatHost()
+    server.routes["GET /session/ses_1"] = { body: { id: "ses_1", revert: { messageID: "msg_2" } } }
     const request = { info: { id: "msg_1", role: "user" }, parts: [{ id: "prt_1", type: "compaction" }] }
     const summary = { info: { id: "msg_2", role: "assistant", summary: true, parentID: "msg_1", finish: "stop" } }
     server.routes["GET /session/ses_1/message"] = ({ query }) => ({
@@ -101,11 +102,14 @@ describe("lists", () => {
     expect(await page.request("chat:messages", { ...chat, before: "x" })).toMatchObject({
       messages: [{ id: "msg_1", blocks: [{ status: "completed" }] }],
       nextCursor: "after 51 before x",
+      revertMessageID: "msg_2",
     })
   })
 })
 
 describe("a project's rules", () => {
+  const FULL = { "*": "allow", task: "allow", todowrite: "allow" }
+
   async function project(permission: object) {
     const host = await startChatHost()
     const { page, server, workspace } = host
@@ -115,7 +119,7 @@ describe("a project's rules", () => {
     const write = (text: string) => writeFileSync(join(workspace.directory, "zodezidez.json"), text)
     write(JSON.stringify({ permission }))
     return {
-      ...{ page, workspace, write },
+      ...{ ...host, write },
       mode: () => page.request("agent:approval-mode", workspace),
       /** The rules of a new chat about commands. */
       async bashRules() {
@@ -127,11 +131,7 @@ describe("a project's rules", () => {
   }
 
   it("count at once when they get stricter, and only by the user's choice when they get looser", async () => {
-    const { page, workspace, write, mode, bashRules } = await project({
-      "*": "allow",
-      task: "allow",
-      todowrite: "allow",
-    })
+    const { page, workspace, write, mode, bashRules } = await project(FULL)
     expect(await mode()).toBe("full")
     write('{ "permission": { "*": "ask" } }')
     expect(await mode()).toBe("ask")
@@ -152,12 +152,55 @@ describe("a project's rules", () => {
     expect(await bashRules()).toMatchObject([{ action: "deny" }])
   })
 
+  it("reach the chats that there are, by whichever way the project was opened, and before a prompt", async () => {
+    const { page, workspace, write, mode, server, all, until, subscribe, deliver } = await project(FULL)
+    const session = { id: "ses_1", directory: workspace.directory, permission: [] as object[] }
+    server.routes[SESSIONS] = { body: [session] }
+    server.routes["GET /session/ses_1"] = { body: session }
+    server.routes["PATCH /session/ses_1"] = ({ body }) => {
+      session.permission.push(...(body as typeof session).permission)
+      return { body: session }
+    }
+    const bash = () => session.permission.findLast((rule) => (rule as { permission: string }).permission === "bash")
+    await page.request("agent:send", { ...prompt, workspace, sessionID: "ses_1" })
+    expect(bash()).toMatchObject({ action: "allow" })
+
+    await subscribe()
+    write('{ "permission": { "*": "ask" } }')
+    await deliver(frame("file.watcher.updated", { file: join(workspace.directory, "zodezidez.json") }))
+    await until("approval-mode-changed")
+    expect([await mode(), bash()]).toMatchObject(["ask", { action: "ask" }])
+    const link = { kind: "local", directory: join(temporaryFolder({}), "link") }
+    symlinkSync(workspace.directory, link.directory)
+    await page.request("agent:set-approval-mode", { workspace: link, mode: "full" })
+    expect([await mode(), bash()]).toMatchObject(["full", { action: "allow" }])
+    expect(all("approval-mode-changed")).toHaveLength(2)
+    await page.request("agent:send", { ...prompt, workspace, sessionID: "ses_1" })
+    expect(server.asked("PATCH /session/ses_1")).toHaveLength(3)
+  })
+
   it("are read before the agent goes on in a chat, or it could write them first", async () => {
     const { page, workspace, write, mode } = await project({ "*": "ask" })
     await page.request("agent:send", { ...prompt, workspace, sessionID: "ses_1" })
     write("{}")
     expect(await mode()).toBe("ask")
   })
+})
+
+it("a further revert leaves what the user has made since the one before it", async () => {
+  const { page, server, chat } = await startChatHost()
+  const { directory } = chat.workspace
+  writeFileSync(join(directory, "first"), "")
+  writeFileSync(join(directory, "second"), "")
+  const turn = (id: string, name: string) => {
+    const metadata = { exists: false, filepath: join(directory, name) }
+    return { info: { id }, parts: [{ type: "tool", tool: "write", state: { metadata } }] }
+  }
+  server.routes["GET /session/ses_1/message"] = { body: [turn("msg_1", "first"), turn("msg_2", "second")] }
+  const revert = { messageID: "msg_1", previous: { messageID: "msg_2" } }
+  server.routes["POST /session/ses_1/revert"] = { body: { id: "ses_1", revert } }
+  await page.request("chat:revert", { ...chat, messageID: "msg_1" })
+  expect(readdirSync(directory)).toEqual(["second"])
 })
 
 describe("an SSH project", () => {

@@ -4,11 +4,14 @@ import { summarizeSession } from "../../chat/client/runs.ts"
 import {
   deleteChat,
   deleteIdleChats,
+  getSession,
   getSessionParentID,
   listChats,
   listChildSessions,
   renameChat,
 } from "../../chat/client/sessions.ts"
+import { getSessionRevertMessageID } from "../../chat/model/chat-info.ts"
+import { present } from "../../chat/model/loose.ts"
 import { getChatOverview, mergeChatOverviews } from "../../chat/overview/chat-overview.ts"
 import type { SshOverviewHydrator } from "../../chat/overview/ssh-overview.ts"
 import { revertSession } from "../../chat/revert/revert-session.ts"
@@ -58,10 +61,14 @@ export function chatHandlers(needs: Needs) {
     "chat:messages": async (context, value) => {
       const chat = sessionRequest(value)
       const before = textInput(recordInput(value).before)
-      const history = await listMessages(await serverForSession(context, chat), chat.sessionID, { before })
+      const server = await serverForSession(context, chat)
+      const [history, session] = await Promise.all([
+        listMessages(server, chat.sessionID, { before }),
+        getSession(server, chat.sessionID),
+      ])
       const count = history.messages.length
       writeDiagnostic({ event: "chat-history", code: "chat-history-loaded", webContentsID: context.page.id, count })
-      return history
+      return { ...history, ...present({ revertMessageID: getSessionRevertMessageID(session) }) }
     },
     "chat:children": async (context, value) => {
       const chat = sessionRequest(value)

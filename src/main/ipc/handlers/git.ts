@@ -9,9 +9,9 @@ import {
   gitCommitFileRequest,
   gitCommitPageRequest,
   gitCommitRequest,
-  gitPushRequest,
   gitRemoteRequest,
   gitReviewFilePreviewRequest,
+  gitSyncRequest,
 } from "../requests/git.ts"
 import { workspaceRef } from "../requests/workspace.ts"
 import type { Servers } from "../servers.ts"
@@ -61,12 +61,18 @@ export const gitHandlers = ({ workspaces, servers, sshWorkspaces }: Needs) => {
       return (await gitOf(workspace)).change(change)
     },
     "git:commit": async (_, value) => {
-      const { workspace, message } = gitCommitRequest(value)
-      return (await gitOf(workspace)).commit(message)
+      const { workspace, message, shown } = gitCommitRequest(value)
+      return (await gitOf(workspace)).commit(message, shown)
     },
-    "git:fetch": async (_, value) => (await gitOf(gitPushRequest(value).workspace)).fetch(),
-    "git:pull": async (_, value) => (await gitOf(gitPushRequest(value).workspace)).pull(),
-    "git:push": async (_, value) => (await gitOf(gitPushRequest(value).workspace)).push(),
+    "git:fetch": async (_, value) => (await gitOf(gitSyncRequest(value).workspace)).fetch(),
+    "git:pull": async (_, value) => {
+      const { workspace, branch } = gitSyncRequest(value)
+      return (await gitOf(workspace)).pull(branch)
+    },
+    "git:push": async (_, value) => {
+      const { workspace, branch } = gitSyncRequest(value)
+      return (await gitOf(workspace)).push(branch)
+    },
 
     "git:remote": async (_, workspace) => (await gitOf(workspace)).remote(),
     "git:set-remote": async (_, value) => {

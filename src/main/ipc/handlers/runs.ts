@@ -9,6 +9,7 @@ import type { Relay } from "../../chat/relay/relay.ts"
 import { send } from "../../chat/relay/subscription.ts"
 import { diagnosticWorkspace, type WriteDiagnostic } from "../../diagnostics/record.ts"
 import { existingProjectDirectory } from "../../project-files/project-directory.ts"
+import type { SshWorkspaceService } from "../../ssh/contract.ts"
 import { isUnauthorized } from "../../util/http-error.ts"
 import type { Handlers, RequestContext } from "../handler.ts"
 import { promptRequest } from "../requests/agent.ts"
@@ -20,17 +21,20 @@ import type { Workspaces } from "../workspaces.ts"
 interface Needs {
   readonly workspaces: Workspaces
   readonly servers: Servers
+  readonly sshWorkspaces: Pick<SshWorkspaceService, "allowSignIn">
   readonly relay: Relay
-  readonly approvalModes: Pick<ApprovalModes, "createChat" | "remember">
+  readonly approvalModes: Pick<ApprovalModes, "createChat" | "prepareChat">
   readonly notifications: ChatNotifications
   readonly writeDiagnostic: WriteDiagnostic
 }
 
 export function runHandlers(needs: Needs) {
-  const { workspaces, servers, relay, approvalModes, notifications, writeDiagnostic } = needs
+  const { workspaces, servers, sshWorkspaces, relay, approvalModes, notifications, writeDiagnostic } = needs
 
+  /** For the user's own prompt. */
   async function workingProject(value: unknown): Promise<ProjectFolder> {
     const resolved = await workspaces.resolve(value)
+    if (resolved.workspace.kind === "ssh") await sshWorkspaces.allowSignIn(resolved.workspace.workspaceID)
     const project = { ...resolved, files: await servers.fileSteps(resolved.workspace) }
     if (project.workspace.kind === "ssh") return project
     const directory = await existingProjectDirectory(project.directory)
@@ -67,8 +71,8 @@ export function runHandlers(needs: Needs) {
       if (!request.modelID || !request.providerID) refuse("Выберите модель")
       const server = await servers.ensureServer(context, workspace)
       return signingOutAfter401(async () => {
-        await approvalModes.remember(server, project)
         const sessionID = request.sessionID || (await approvalModes.createChat(server, project, request.title))
+        await approvalModes.prepareChat(server, project, sessionID)
         const post = () => promptSession(server, { sessionID, directory }, request)
         await startRun(context, { workspace, sessionID }, request.clientRunID, post)
         return { sessionID }
@@ -80,7 +84,7 @@ export function runHandlers(needs: Needs) {
       const server = await servers.serverForSession(context, chat)
       const post = () => resumeSession(server, { sessionID: chat.sessionID, directory: project.directory })
       await signingOutAfter401(async () => {
-        await approvalModes.remember(server, project)
+        await approvalModes.prepareChat(server, project, chat.sessionID)
         await startRun(context, chat, "", post)
       })
     },

@@ -32,8 +32,8 @@ export const bytesInput = (value: unknown): Uint8Array | undefined => {
 
 export const requiredName = (value: unknown, message: string) => trimmedInput(value) || refuse(message)
 
-/** The name of a file or folder, whose outer blanks belong to it. */
-export const fileName = (value: unknown, message: string) => (isNonBlank(value) ? value : refuse(message))
+/** A name that somebody has given by hand, such as that of a file. Outer blanks belong to it. */
+export const givenName = (value: unknown, message: string) => (isNonBlank(value) ? value : refuse(message))
 
 /** Trimmed, and nothing when absent or blank. */
 export const shortText = (value: unknown, message: string, limit = 200) => {

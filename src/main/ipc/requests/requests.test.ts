@@ -106,7 +106,8 @@ validates(
   { ...scoped, name: "n", config: { any: 1 } },
   [{ config: [], workspace: 1 }, "Конфигурация MCP-сервера не указана"],
   [{ name: "", workspace: 1 }, BAD_PROJECT],
-  [{ name: "" }, "Имя MCP-сервера не указано"],
+  [{ name: " " }, "Имя MCP-сервера не указано"],
+  [{ name: " мой сервер ", shown: { any: 2 } }],
 )
 validates(
   settings.mcpRegistryListRequest,
@@ -123,7 +124,7 @@ validates(
   ...[values(31), { " ": "" }, { a: 1 }, { a: text(10_001) }, null].map((bad): Case => [{ values: bad }, BAD_VALUES]),
 )
 validates(settings.modeSaveRequest, { ...scoped, mode: {} }, [{ mode: "plan" }, "Режим не указан"])
-validates(settings.modeDeleteRequest, { ...scoped, id: "m" }, [{ id: "" }, "Идентификатор режима не указан"])
+validates(settings.modeDeleteRequest, { ...scoped, id: " m" }, [{ id: "" }, "Идентификатор режима не указан"])
 validates(settings.projectRuleDeleteRequest, { ...scoped, source: "a" }, [{ source: 1 }, "Источник правила не указан"])
 validates(settings.executionSettingsSaveRequest, { ...scoped, settings: {} }, [
   { settings: null },

@@ -2,13 +2,13 @@
 import type { ScopeRequest } from "../../../bridge/records/agent-settings.ts"
 import type { Scope } from "../../../bridge/records/common.ts"
 import type { SessionRef, WorkspaceTarget } from "../../../bridge/records/workspace.ts"
-import { fileName, isOneOf, recordInput, refuse, requiredName } from "./input.ts"
+import { givenName, isOneOf, recordInput, refuse, requiredName } from "./input.ts"
 
 const BAD_WORKSPACE = "Некорректная ссылка на проект"
 
 export const workspaceRef = (value: unknown): WorkspaceTarget => {
   const { kind, directory, workspaceID } = recordInput(value)
-  if (kind === "local") return { kind, directory: fileName(directory, BAD_WORKSPACE) }
+  if (kind === "local") return { kind, directory: givenName(directory, BAD_WORKSPACE) }
   if (kind === "ssh") return { kind, workspaceID: requiredName(workspaceID, BAD_WORKSPACE) }
   return refuse(BAD_WORKSPACE)
 }

@@ -1,7 +1,6 @@
 // Keeps a files tab's store and its record in step, and asks before another project takes unsaved edits away.
-import type { RunEvent } from "../../../bridge/records/run-event.ts"
 import { sameWorkspace, type WorkspaceTarget, workspaceKey } from "../../../bridge/records/workspace.ts"
-import { runEventFanout } from "../../state/run-event-fanout.ts"
+import { projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { unsavedEdits } from "../../state/unsaved-edits.svelte.ts"
 import { whenChanged } from "../../state/when-changed.svelte.ts"
 import { fileTabTitle } from "../tabs/tab.ts"
@@ -22,15 +21,14 @@ export class FilesTabState {
   constructor(props: () => FilesTabProps) {
     this.#props = props
     $effect(() => this.store.joinOtherTabs())
-    $effect(() => runEventFanout((event) => this.#followRun(event)))
     unsavedEdits.watch(() => this.store.document.dirty)
     whenChanged(
       () => JSON.stringify([workspaceKey(this.props.workspace), this.props.initialPath]),
       () => this.#followRecord(),
     )
     whenChanged(
-      () => this.props.refreshFilesNonce,
-      (nonce) => nonce && this.store.refreshFiles(),
+      () => projectOnDisk(this.props.workspace).revision,
+      (_, previous) => previous !== undefined && this.store.refreshFiles(),
     )
     whenChanged(
       () => this.store.document.dirty,
@@ -56,14 +54,6 @@ export class FilesTabState {
       this.#confirmedProject = project
       this.props.selectProject?.(project)
     })
-  }
-
-  /** Outside Git nobody watches the files, and only the end of a run tells that the agent's commands are done. */
-  #followRun(event: RunEvent) {
-    const hasEnded = event.type === "session-status" && event.status === "idle"
-    // A run may have ended unseen while there was no stream.
-    if (!hasEnded && event.type !== "event-stream-connected") return
-    if (workspaceKey(event.workspace) === this.store.loadedDirectory) void this.store.refreshFiles()
   }
 
   #followRecord() {

@@ -14,6 +14,7 @@ import GitChangesTab from "./git-changes-tab.svelte"
 import { changed, commit, review } from "./testing/records.ts"
 
 const sees = (text: string) => expect.element(page.getByText(text).first()).toBeVisible()
+const filesUpdated = { type: "project-files-updated", workspace } as const
 const twoFiles = review({ changes: [changed("a.png"), changed("b.png", { status: "added", untracked: true })] })
 
 async function show(shown: GitReview, script: DesktopScript = {}, inputs: Partial<GitChangesTabProps> = {}) {
@@ -37,7 +38,7 @@ test("a burst of changed files causes one running load and one more", async () =
   const { desktop, set } = await show(twoFiles)
   await sees("Нет текста: a.png")
   const release = desktop.hold("getGitReview")
-  for (const count of [1, 2, 3, 4]) await set({ refreshNonce: count, gitBranchRevision: count })
+  for (let count = 0; count < 4; count++) desktop.push(filesUpdated)
   expect(desktop.calls("getGitReview")).toHaveLength(2)
   release()
   await expect.element(button("Обновить изменения")).toBeEnabled()
@@ -49,19 +50,18 @@ test("a burst of changed files causes one running load and one more", async () =
   expect(desktop.calls("getGitReview")).toHaveLength(3)
 })
 
-test("changes that are reported while files are staged are loaded after the staging's own load", async () => {
-  const { desktop, set } = await show(twoFiles)
+test("a staging ends with a look that began after it", async () => {
+  const { desktop } = await show(twoFiles)
   await sees("Нет текста: a.png")
-  const [staged, loaded] = [desktop.hold("applyGitChange"), desktop.hold("getGitReview")]
+  const [staged, looked] = [desktop.hold("applyGitChange"), desktop.hold("getGitReview")]
   await button("Добавить все изменения в staged").click()
-  await set({ gitBranchRevision: 1 })
-  expect(desktop.calls("getGitReview")).toHaveLength(1)
+  desktop.push(filesUpdated)
   staged()
-  await expect.poll(() => desktop.calls("getGitReview")).toHaveLength(2)
-  await set({ gitBranchRevision: 2 })
-  expect(desktop.calls("getGitReview")).toHaveLength(2)
-  loaded()
-  await expect.poll(() => desktop.calls("getGitReview")).toHaveLength(3)
+  await answered()
+  looked()
+  desktop.script({ getGitReview: () => review({ staged: [changed("a.png")] }) })
+  await expect.element(button("Убрать все изменения из staged")).toBeEnabled()
+  expect(desktop.calls("getGitReview")).toHaveLength(3)
 })
 
 test("another project never shows the files of the previous one", async () => {
@@ -88,13 +88,13 @@ test("a refresh finds the remote that was connected meanwhile", async () => {
 })
 
 test("failures are shown as failures, not as an absence", async () => {
-  const { desktop, set } = await show(twoFiles, {
+  const { desktop } = await show(twoFiles, {
     getGitRemote: failWith("Нет связи"),
     getGitReviewFileDiff: failWith("Файл не читается"),
   })
   await expect.element(page.getByRole("alert")).toHaveTextContent("Файл не читается")
   desktop.script({ getGitRemote: () => ({ isRepository: false }) })
-  await set({ gitBranchRevision: 1 })
+  desktop.push(filesUpdated)
   await sees("К этому проекту ещё не подключён Git.")
 })
 
@@ -119,7 +119,43 @@ test("a discard asks first, and the file menu fetches the diff that it hands ove
   expect(desktop.calls("applyGitChange")).toEqual([])
   await button("Отменить изменение").click()
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
-  expect(desktop.calls("applyGitChange")).toEqual([[{ workspace, action: "discard", path: "b.png", untracked: true }]])
+  const shown = { patch: "", additions: 1, deletions: 0 }
+  expect(desktop.calls("applyGitChange")).toEqual([
+    [{ workspace, action: "discard", path: "b.png", untracked: true, shown }],
+  ])
+})
+
+test("what the host may refuse names what was shown: the branch, the staged files, the lines of the open change", async () => {
+  const basis = { branch: "main", staged: "1" }
+  const shown = review({ ...twoFiles, basis, staged: [changed("c.png")], hasUnpushedCommits: true })
+  const { desktop } = await show(shown, { commitGitChanges: () => {}, pushGitChanges: () => {} })
+  await sees("Нет текста: c.png")
+  await page.getByTitle("a.png", { exact: true }).click()
+  await sees("Нет текста: a.png")
+  await button("Отменить изменение a.png").click()
+  await button("Отменить изменение").click()
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  expect(desktop.calls("applyGitChange")).toMatchObject([[{ path: "a.png", shown: { patch: "Binary a.png" } }]])
+
+  await page.getByLabelText("Сообщение коммита").fill("Второй")
+  await button("Создать коммит").click()
+  await expect.poll(shownToasts).toContain("Коммит создан")
+  expect(desktop.calls("commitGitChanges")).toEqual([[{ workspace, message: "Второй", shown: basis }]])
+  await button("Отправить коммиты").first().click()
+  await expect.poll(() => desktop.calls("pushGitChanges")).toEqual([[{ workspace, branch: "main" }]])
+})
+
+test("files that have changed behind the question are not staged and committed together", async () => {
+  const { desktop } = await show(twoFiles, { commitGitChanges: () => {} })
+  await page.getByLabelText("Сообщение коммита").fill("Всё")
+  await button("Создать коммит").click()
+  desktop.script({ getGitReview: () => review({ changes: [changed("a.png", { additions: 50 })] }) })
+  await button("Добавить и создать коммит").click()
+  await expect.poll(shownToasts).toContain("Изменения теперь другие. Проверьте их и повторите попытку")
+  expect(desktop.calls("applyGitChange")).toEqual([])
+  await button("Добавить и создать коммит").click()
+  await expect.poll(() => desktop.calls("commitGitChanges")).toHaveLength(1)
+  expect(desktop.calls("applyGitChange")).toEqual([[{ workspace, action: "stage", path: ["a.png"] }]])
 })
 
 test("the history asks for a page once, drops the commits that it holds, and opens a commit's file", async () => {
@@ -147,7 +183,7 @@ test("removing a worktree selects the primary one although the tab has closed; a
   const linked: GitWorktree = { name: "fix", directory: workspace.directory, workspace }
   const selectGitWorktree = vi.fn()
   const removeGitWorktree = vi.fn(async () => void (await screen.unmount()))
-  const { desktop, screen, set } = await show(
+  const { desktop, screen } = await show(
     twoFiles,
     { listGitWorktrees: () => ({ primary, worktrees: [{ ...linked, locked: true }] }) },
     { selectGitWorktree, removeGitWorktree },
@@ -156,9 +192,17 @@ test("removing a worktree selects the primary one although the tab has closed; a
   await expect.element(button("Управление рабочей копией")).not.toBeInTheDocument()
 
   desktop.script({ listGitWorktrees: () => ({ primary, worktrees: [linked] }) })
-  await set({ gitWorktreeRevision: 1 })
-  await button("Управление рабочей копией").click()
-  await button("Удалить").click()
+  desktop.push(filesUpdated)
+  const askToRemove = async () => {
+    await button("Управление рабочей копией").click()
+    await button("Удалить").click()
+  }
+  await askToRemove()
+  desktop.script({ listGitWorktrees: () => ({ primary, worktrees: [{ ...linked, branch: "other" }] }) })
+  await button("Удалить рабочую копию").click()
+  await expect.poll(shownToasts).toContain("В рабочей копии теперь другая ветка. Проверьте её и повторите попытку")
+  expect(removeGitWorktree).not.toHaveBeenCalled()
+  await askToRemove()
   await button("Удалить рабочую копию").click()
   await expect.poll(() => selectGitWorktree.mock.calls).toEqual([[primary]])
   expect(removeGitWorktree.mock.calls).toEqual([[workspace]])

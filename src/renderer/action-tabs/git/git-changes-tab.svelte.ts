@@ -1,6 +1,5 @@
-// The state of a Git changes tab: the review of its project with the actions on it, and when that is loaded again.
-import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
-import { stableWorkspace } from "../../chat/composer/stable-workspace.svelte.ts"
+// The state of a Git changes tab: the review of its project, with the actions on it.
+import { type ProjectOnDisk, projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { whenChanged } from "../../state/when-changed.svelte.ts"
 import type { GitChangesTabProps } from "../tabs/view-props.ts"
 import { CommitAction } from "./state/commit-action.svelte.ts"
@@ -18,8 +17,8 @@ export interface TabView {
 
 export type Repository = ReturnType<typeof openRepository>
 
-function openRepository(workspace: WorkspaceTarget, draft: TabView, isDisabled: () => boolean) {
-  const review = new Review(workspace)
+function openRepository(project: ProjectOnDisk, draft: TabView, isDisabled: () => boolean) {
+  const review = new Review(project)
   const files = new FileActions(review, isDisabled)
   const commit = new CommitAction({ review, files, draft, isDisabled })
   return { review, files, commit, sync: new RemoteSync(review, isDisabled) }
@@ -32,34 +31,30 @@ export function createGitChangesTab(inputs: () => GitChangesTabProps) {
     historyHeight: 220,
     open: { staged: true, changes: true },
   })
-  const workspace = stableWorkspace(() => inputs().workspace)
-  const directory = $derived(inputs().directory)
-  const revision = $derived((inputs().gitBranchRevision ?? 0) + (inputs().gitWorktreeRevision ?? 0))
-  const nonce = $derived(inputs().refreshNonce ?? 0)
-
-  const repository = $derived.by(() => {
-    const target = workspace()
-    return target && directory ? openRepository(target, view, () => inputs().gitDisabled ?? false) : undefined
-  })
+  const project = $derived(inputs().directory ? projectOnDisk(inputs().workspace) : undefined)
+  const repository = $derived(project && openRepository(project, view, () => inputs().gitDisabled ?? false))
 
   whenChanged(
     () => repository,
     (opened) => () => opened?.review.close(),
   )
-  // One rule for all three, as a changed file raises both counters at once.
   whenChanged(
-    () => ({ repository, revision, nonce }),
-    (now) => now.repository?.review.follow(),
+    () => repository?.review.answer,
+    () => repository?.review.show(),
+  )
+  // The lines of a file may change without a change of the lists.
+  whenChanged(
+    () => project?.revision,
+    () => repository?.review.shown.refresh(),
   )
 
   return {
     view,
-    workspace,
+    get project() {
+      return project
+    },
     get repository() {
       return repository
-    },
-    get revision() {
-      return revision
     },
   }
 }

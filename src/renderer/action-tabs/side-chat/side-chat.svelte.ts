@@ -20,6 +20,7 @@ export interface SideChatInputs extends TabPlace, Pick<ChatTab, "title" | "model
   modelsLoading: boolean
   modelsError: string
   update: (patch: Partial<Omit<ChatTab, "id" | "kind">>) => void
+  closeTab: () => void
   onChatsChanged: () => unknown
 }
 
@@ -35,7 +36,7 @@ export function createSideChat(inputs: () => SideChatInputs) {
   const { workspace, directory, sessionID, title, agentID, update, onChatsChanged } = $derived(inputs())
   const { models, modelsLoading, modelsError, modelID, reasoningEffort } = $derived(inputs())
   const model = $derived(models.find(({ id }) => id === modelID))
-  const agents = new AgentsStore((message) => toasts.error(message))
+  const agents = new AgentsStore(() => workspace)
   const onError = reportAs("Не удалось обработать чат")
 
   // While the list is loaded again, the chat can still be sent to the model that it had.
@@ -45,7 +46,7 @@ export function createSideChat(inputs: () => SideChatInputs) {
   })
   const providerID = () => (model ?? (lastListed?.id === modelID ? lastListed : undefined))?.providerID ?? ""
 
-  const chat = new ChatSessionController({
+  const chat: ChatSessionController = new ChatSessionController({
     directory: () => directory,
     workspace: () => workspace,
     model: () => ({ modelID, providerID: providerID(), reasoningEffort, agentID: agents.agentID }),
@@ -53,6 +54,11 @@ export function createSideChat(inputs: () => SideChatInputs) {
     onSessionCreated: (created) => void rename(created).catch(reportAs("Не удалось переименовать чат")),
     onChatsChanged: () => onChatsChanged(),
     onError,
+    onDeleted() {
+      if (!chat.holdsPrompts) return inputs().closeTab()
+      chat.reset()
+      update({ title: NEW_CHAT_TITLE })
+    },
   })
 
   async function rename(created: { sessionID: string; title: string }) {
@@ -67,10 +73,7 @@ export function createSideChat(inputs: () => SideChatInputs) {
   onMount(() => {
     chat.start()
     if (sessionID) chat.open({ workspace, sessionID, directory }).catch(onError)
-    return () => {
-      chat.destroy()
-      agents.destroy()
-    }
+    return () => chat.destroy()
   })
   whenChanged(
     () => agentID,
@@ -78,10 +81,7 @@ export function createSideChat(inputs: () => SideChatInputs) {
   )
   whenChanged(
     () => workspaceKey(workspace),
-    () => {
-      void agents.refresh(workspace)
-      return holdEventStream(workspace)
-    },
+    () => holdEventStream(workspace),
   )
 
   const choices: ModelChoices = $derived({

@@ -12,7 +12,7 @@ interface ProjectViewProps extends TabPlace, FromPanel<keyof ProjectActions | "p
   selectProject?: (project: WorkspaceTarget) => void
 }
 
-export interface FilesTabProps extends ProjectViewProps, FromPanel<"refreshFilesNonce" | "addFileContext"> {
+export interface FilesTabProps extends ProjectViewProps, FromPanel<"addFileContext"> {
   tabID: string
   initialPath?: string | undefined
   treeVisible?: boolean
@@ -25,10 +25,10 @@ export interface FilesTabProps extends ProjectViewProps, FromPanel<"refreshFiles
 
 export interface GitChangesTabProps
   extends ProjectViewProps,
-    FromPanel<"gitBranchRevision" | "gitWorktreeRevision" | "gitDisabled">,
     FromPanel<"createGitWorktree" | "resetGitWorktree" | "removeGitWorktree">,
     FromPanel<"addFileContext" | "explainFileContext"> {
-  refreshNonce?: number | undefined
+  /** An agent works in the project. */
+  gitDisabled?: boolean | undefined
   /** Retargets this very tab, if it still exists, and selects the worktree in the app. */
   selectGitWorktree?: (worktree: TabPlace) => void
 }

@@ -8,7 +8,11 @@ import { Frame } from "../../chat-state/frame.ts"
 import { copyText } from "../../kit/index.ts"
 import { desktopApi, desktopShell } from "../../state/desktop-api.ts"
 import { errorMessage } from "../../state/errors.ts"
+import { projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { TERMINAL_OPTIONS, terminalTheme } from "./terminal-options.ts"
+
+/** Nothing tells that a command has ended, but its shell then prints a prompt and falls silent. */
+const SILENCE_MS = 500
 
 /** Answers the way to take the widget down. */
 export function connectTerminal(container: HTMLElement, id: string, workspace: WorkspaceTarget) {
@@ -26,8 +30,11 @@ export function connectTerminal(container: HTMLElement, id: string, workspace: W
   widget.open(container)
   widget.focus()
 
+  let silence: ReturnType<typeof setTimeout> | undefined
   const stopListening = desktopApi.onTerminalEvent((event) => {
     if (event.id !== id) return
+    clearTimeout(silence)
+    silence = setTimeout(projectOnDisk(workspace).lookAgain, SILENCE_MS)
     if (event.type === "terminal-exit") return widget.writeln(`\r\n[процесс завершился с кодом ${event.code}]`)
     // The host holds the shell back until the widget has taken what was sent.
     widget.write(event.data, () => desktopShell()?.acknowledgeTerminalOutput(id, event.data.length))

@@ -17,6 +17,10 @@ export interface NewestPage extends MessagePage {
   since: number
 }
 
+/** A turn that was taken back may fill whole pages. */
+const showsSome = ({ messages, revertMessageID }: MessagePage) =>
+  !revertMessageID || messages.findIndex(({ id }) => id === revertMessageID) > 0
+
 const mergeSince = (since: number, live: boolean): HistoryMergeOptions => ({
   replace: true,
   since,
@@ -40,10 +44,14 @@ export class ChatHistory {
 
   /** One page, or as many as a reverted turn hides and one more. */
   async fetchNewest(): Promise<NewestPage> {
-    const { ref, revertedMessageID, presentation } = this.#chat
+    const { ref, presentation } = this.#chat
     const since = presentation.checkpoint()
-    const showsSome = (messages: Messages) => messages.findIndex(({ id }) => id === revertedMessageID) > 0
-    return { ...(await readBack(ref, (messages) => !revertedMessageID || showsSome(messages))), since }
+    return { ...(await readBack(ref, showsSome)), since }
+  }
+
+  /** Where the chat was taken back to is the server's to say, whichever view did it. */
+  followRevert({ revertMessageID = "" }: NewestPage) {
+    this.#chat.revertedMessageID = revertMessageID
   }
 
   /** Whether the page ends before it comes back to the revert point, so that nothing of it is shown. */
@@ -55,6 +63,7 @@ export class ChatHistory {
   /** The page replaces the list, and paging starts from it. `live`: a run goes on. `tail` stays at the end. */
   applyNewest(page: NewestPage, live: boolean, tail: Messages = []) {
     const chat = this.#chat
+    this.followRevert(page)
     chat.presentation.applyHistorySnapshot(chat.ref, this.#cut(page.messages), mergeSince(page.since, live), (merged) =>
       this.#decorate([...this.#cut(merged), ...tail.filter(({ id }) => !merged.some((other) => other.id === id))]),
     )
@@ -69,6 +78,7 @@ export class ChatHistory {
   }
 
   reconcileNewest(page: NewestPage, pending: PendingIDs) {
+    this.followRevert(page)
     this.#reconcile(page, { ...mergeSince(page.since, true), ...pending })
   }
 

@@ -2,6 +2,7 @@
 // messages without touching files. One at a time, and never during a run.
 import { desktopApi } from "../../state/desktop-api.ts"
 import type { IsCurrent } from "../../state/latest.ts"
+import { projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { truncateAtRevert } from "../messages/turn.ts"
 import type { OpenChat } from "../open-chat.svelte.ts"
 import type { PendingInteractions } from "../pending-interactions.svelte.ts"
@@ -36,6 +37,7 @@ export class MessageHistoryOps {
       const warnings = await revertDescendants(ref, messageID, messages, stillOpen)
       if (!stillOpen()) return false
       const { revertMessageID, warning } = await desktopApi.revertChatMessage(ref, messageID, message.partID)
+      void projectOnDisk(ref.workspace).lookAgain()
       if (!stillOpen()) return false
       chat.presentation.clear(ref)
       chat.revertedMessageID = revertMessageID

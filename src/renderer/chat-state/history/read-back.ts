@@ -7,12 +7,9 @@ import { desktopApi } from "../../state/desktop-api.ts"
 const MAX_PAGES = 200
 
 /** All pages that it took, as one. */
-export async function readBack(
-  chat: SessionRef,
-  isFarEnough: (messages: MessagePage["messages"]) => boolean,
-): Promise<MessagePage> {
+export async function readBack(chat: SessionRef, isFarEnough: (read: MessagePage) => boolean): Promise<MessagePage> {
   let read = await desktopApi.listMessages(chat)
-  for (let pages = 1; read.nextCursor && !isFarEnough(read.messages); pages++) {
+  for (let pages = 1; read.nextCursor && !isFarEnough(read); pages++) {
     if (pages === MAX_PAGES) throw new Error("Сервер вернул слишком много сообщений")
     const older = await desktopApi.listMessages(chat, read.nextCursor)
     read = { ...older, messages: [...older.messages, ...read.messages] }

@@ -1,5 +1,11 @@
-// Prompts that wait for their chat's run to end. One list holds those of all chats; each shows with its own.
-import { type SessionRef, sessionRefsEqual, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+// Prompts that wait for their chat's run to end. Each chat has one queue in the window: whichever view shows the chat
+// shows that too, and sends it on. A new chat has no id yet, so until then its view keeps what is queued there.
+import {
+  type SessionRef,
+  sameWorkspace,
+  sessionRefsEqual,
+  type WorkspaceTarget,
+} from "../../../bridge/records/workspace.ts"
 import { hasModel, type ModelSelection } from "../open-chat.svelte.ts"
 import { isEmptyPrompt, type PromptContent } from "./prompt.ts"
 
@@ -11,6 +17,26 @@ export interface QueuedPrompt extends QueuedMessage {
   selection: ModelSelection
   /** With the empty id while the chat does not exist yet. */
   session: SessionRef
+}
+
+class Prompts {
+  all = $state.raw<QueuedPrompt[]>([])
+}
+
+const ofChats = new Prompts()
+/** Prompts whose send is not answered yet; they leave the queue only when it succeeds. */
+const sending = new Set<string>()
+
+/** The chats for which a prompt waits. */
+export const chatsWithQueue = (): SessionRef[] => ofChats.all.map(({ session }) => session)
+
+export function forgetQueue(chat: SessionRef) {
+  ofChats.all = ofChats.all.filter(({ session }) => !sessionRefsEqual(session, chat))
+}
+
+/** The queues end with the sign-in. */
+export function forgetQueues() {
+  ofChats.all = []
 }
 
 export const isUsableWorkspace = (workspace: WorkspaceTarget) => workspace.kind === "ssh" || workspace.directory !== ""
@@ -29,19 +55,23 @@ export const toQueuedPrompt = (
 
 export class PromptQueue {
   readonly #openChat: () => SessionRef
-  #all = $state.raw<QueuedPrompt[]>([])
+  readonly #ofNewChat = new Prompts()
   /** Those of the open chat. */
   readonly currentMessages = $derived.by(() =>
-    this.#all.filter(({ session }) => sessionRefsEqual(session, this.#openChat())),
+    this.#listOf(this.#openChat()).all.filter(({ session }) => sessionRefsEqual(session, this.#openChat())),
   )
 
   constructor(openChat: () => SessionRef) {
     this.#openChat = openChat
   }
 
-  /** Of all chats. */
+  /** Neither here nor in any other chat does a prompt wait. */
   get isEmpty() {
-    return this.#all.length === 0
+    return ofChats.all.length === 0 && this.isEmptyForNewChat
+  }
+  /** Nothing waits that would go with this view. */
+  get isEmptyForNewChat() {
+    return this.#ofNewChat.all.length === 0
   }
 
   find(id: string) {
@@ -52,27 +82,36 @@ export class PromptQueue {
   enqueue(content: PromptContent, selection: ModelSelection) {
     const session = this.#openChat()
     if (isEmptyPrompt(content) || !isUsableWorkspace(session.workspace) || !hasModel(selection)) return false
-    this.#all = [...this.#all, toQueuedPrompt(content, selection, session)]
+    const list = this.#listOf(session)
+    list.all = [...list.all, toQueuedPrompt(content, selection, session)]
     return true
   }
 
   putFirst(queued: QueuedPrompt) {
-    this.#all = [queued, ...this.#all.filter(({ id }) => id !== queued.id)]
+    const list = this.#listOf(queued.session)
+    list.all = [queued, ...list.all.filter(({ id }) => id !== queued.id)]
   }
 
   moveFirst(id: string) {
-    const queued = this.#all.find((each) => each.id === id)
+    const queued = this.find(id)
     if (queued) this.putFirst(queued)
   }
 
   remove(id: string) {
-    this.#all = this.#all.filter((queued) => queued.id !== id)
+    for (const list of [ofChats, this.#ofNewChat]) list.all = list.all.filter((queued) => queued.id !== id)
   }
 
-  /** For a chat that is gone. */
-  removeAll(chat: SessionRef) {
-    this.#all = this.#all.filter(({ session }) => !sessionRefsEqual(session, chat))
+  /** The prompt is sent by one view, once, and leaves the queue when `send` answers that it has arrived. */
+  async send({ id }: QueuedPrompt, send: () => Promise<boolean>) {
+    if (sending.has(id)) return false
+    sending.add(id)
+    const sent = await send()
+    sending.delete(id)
+    if (sent) this.remove(id)
+    return sent
   }
+
+  isSending = ({ id }: QueuedPrompt) => sending.has(id)
 
   /** `index` counts the open chat's prompts. */
   move(id: string, index: number) {
@@ -80,19 +119,25 @@ export class PromptQueue {
     if (!moved) return
     const current = this.currentMessages
     const reordered = current.filter((queued) => queued !== moved).toSpliced(Math.max(0, index), 0, moved)
-    this.#all = this.#all.map((queued) => reordered[current.indexOf(queued)] ?? queued)
+    const list = this.#listOf(moved.session)
+    list.all = list.all.map((queued) => reordered[current.indexOf(queued)] ?? queued)
   }
 
-  /** The project's draft chat has become that chat. */
+  /** The new chat has become that chat. */
   adoptSession(session: SessionRef) {
-    const draft = { ...session, sessionID: "" }
-    this.#all = this.#all.map((queued) => (sessionRefsEqual(queued.session, draft) ? { ...queued, session } : queued))
+    const adopted = this.#ofNewChat.all.filter((queued) => sameWorkspace(queued.session.workspace, session.workspace))
+    this.#ofNewChat.all = this.#ofNewChat.all.filter((queued) => !adopted.includes(queued))
+    ofChats.all = [...ofChats.all, ...adopted.map((queued) => ({ ...queued, session }))]
   }
 
   /** Removes and answers the prompts of chats that do not exist yet. */
   takeSessionless() {
-    const taken = this.#all.filter(({ session }) => !session.sessionID)
-    this.#all = this.#all.filter(({ session }) => session.sessionID)
+    const taken = this.#ofNewChat.all
+    this.#ofNewChat.all = []
     return taken
+  }
+
+  #listOf({ sessionID }: SessionRef) {
+    return sessionID ? ofChats : this.#ofNewChat
   }
 }

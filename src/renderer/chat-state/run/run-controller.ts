@@ -2,6 +2,7 @@
 // has ended: the steered prompt first, else the next of the queue.
 import { desktopApi } from "../../state/desktop-api.ts"
 import { isAbortError } from "../../state/errors.ts"
+import { projectModes } from "../../state/project/project-modes.ts"
 import { hasBillingNotice } from "../messages/content.ts"
 import { isFinalAnswer } from "../messages/turn.ts"
 import { copyPrompt, isEmptyPrompt, type PromptContent } from "./prompt.ts"
@@ -22,8 +23,6 @@ export class RunController {
   readonly ending: RunEnding
   readonly #parts: RunParts
   #steerRequest: SteerRequest | undefined
-  /** Queued prompts whose send is not answered yet; they leave the queue only when it succeeds. */
-  readonly #sending = new Set<string>()
 
   constructor(parts: RunParts) {
     this.#parts = parts
@@ -60,7 +59,7 @@ export class RunController {
   async steerQueuedMessage(id: string) {
     const { run, queue } = this.#parts
     const prompt = queue.find(id)
-    if (!prompt || this.#sending.has(id)) return false
+    if (!prompt || queue.isSending(prompt)) return false
     if (!run.running) return this.#sendQueued(prompt)
     return this.#canSteer() && this.#stopFor({ prompt })
   }
@@ -105,7 +104,7 @@ export class RunController {
     this.#steerRequest = undefined
     if (steer && (await this.#sendSteered(steer))) return
     const [first] = this.#parts.queue.currentMessages
-    if (first && !this.#sending.has(first.id) && this.#answeredWell()) await this.#sendQueued(first)
+    if (first && this.#answeredWell()) await this.#sendQueued(first)
   }
 
   handleInstanceDisposed() {
@@ -155,20 +154,24 @@ export class RunController {
       givenBack = true
     }
     const inTranscript = this.starter.canSend(prompt, prompt.selection)
-    const sent = await this.starter.submitMessage(prompt, prompt.selection, giveBack)
+    const sent = await this.starter.submitMessage(prompt, this.#selectionOf(prompt), giveBack)
     if (!sent && (!inTranscript || isEmptyPrompt(draft))) giveBack()
     return sent
   }
 
   async #sendQueued(prompt: QueuedPrompt) {
-    this.#sending.add(prompt.id)
-    const sent = await this.starter.submitMessage(prompt, prompt.selection)
-    this.#sending.delete(prompt.id)
-    if (!sent) return false
-    this.#parts.queue.remove(prompt.id)
+    const { chat, queue, run } = this.#parts
+    const sent = await queue.send(prompt, () => this.starter.submitMessage(prompt, this.#selectionOf(prompt)))
     // The run may have settled before its send was answered, and found the queue taken.
-    if (!this.#parts.run.running) void this.sendNext()
-    return true
+    if (sent && !run.running && !chat.destroyed) void this.sendNext()
+    return sent
+  }
+
+  /** The project may have lost the agent since the prompt was typed. */
+  #selectionOf({ session, selection }: QueuedPrompt) {
+    const agents = projectModes(session.workspace).agents.value
+    const isGone = agents && !agents.some(({ id }) => id === selection.agentID)
+    return isGone ? { ...selection, agentID: this.#parts.chat.options.model().agentID } : selection
   }
 
   /** The stop's settlement will not be seen here, so the prompt waits in its chat's queue instead. */

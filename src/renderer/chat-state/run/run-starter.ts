@@ -61,8 +61,7 @@ export class RunStarter {
       if (!chat.destroyed) await this.#handleFailure(send, error, onLost)
       return false
     }
-    if (chat.destroyed) return false
-    this.#admit(send, answer.sessionID)
+    if (!chat.destroyed) this.#admit(send, answer.sessionID)
     return true
   }
 

@@ -4,6 +4,7 @@ import type { MessagePage, RunStatus } from "../../../bridge/records/chat.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import type { IsCurrent } from "../../state/latest.ts"
+import { openSshProject } from "../../state/open-ssh-project.ts"
 import type { NewestPage } from "../history/chat-history.svelte.ts"
 import type { ContextUsageStore } from "../history/context-usage.svelte.ts"
 import { messagesDiffer } from "../messages/identity.ts"
@@ -19,7 +20,6 @@ export interface OpenChatRequest {
   sessionID: string
   /** The same as `directory()` of the controller's options answers by now. */
   directory: string
-  revertMessageID?: string
   /** As the owner last saw it. */
   knownRunStatus?: RunStatus
 }
@@ -48,9 +48,10 @@ export class ChatOpener {
     const target = { workspace: request.workspace ?? chat.workspace, sessionID: request.sessionID }
     if (chat.destroyed || (chat.is(target) && !this.#loadFailed)) return
 
+    openSshProject(target.workspace)
     controller.leaveChat({ sessionID: target.sessionID, running: isBusy(request.knownRunStatus) })
     this.#forgetChat()
-    chat.switchTo(target, request.revertMessageID)
+    chat.switchTo(target)
     const stillOpen = chat.visit.watch()
     const nothingSent = run.generation.watch()
 

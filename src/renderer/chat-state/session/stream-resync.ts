@@ -31,7 +31,10 @@ export class StreamResync {
       desktopApi.getRunStatus(chat.session).catch(() => undefined),
     ])
     if (!page || !status || !isLatest() || !sameView()) return
-    if (status === "idle" && !sending) return controller.ending.applySettledSession(page)
+    if (status === "idle" && !sending) {
+      history.followRevert(page)
+      return controller.ending.applySettledSession(page)
+    }
     history.applyNewest(page, true)
     subtasks.bootstrap()
   }

@@ -28,7 +28,7 @@ export async function revertDescendants(
   }
 
   async function revertLastTurn(child: SessionRef) {
-    const page = await readBack(child, (messages) => messages.some(isUser))
+    const page = await readBack(child, ({ messages }) => messages.some(isUser))
     const prompt = page.messages.findLast(isUser)
     if (!prompt || !stillOpen()) return
     await revertChildren(child, subtaskSessionsFrom(page.messages, prompt.id))

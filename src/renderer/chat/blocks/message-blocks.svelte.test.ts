@@ -120,6 +120,19 @@ test("a nested sub-agent's request is answered while the cards are closed", asyn
   expect(replyToPermission.mock.calls).toEqual([["deep", { reply: "reject" }]])
 })
 
+test("what may run commands is asked about in words of its own, and allowed once only", async () => {
+  const reply = vi.fn()
+  const fields = { permission: "edit", patterns: [".git/config"], always: [], metadata: { asCommand: true } }
+  await render(PermissionRequestCard, { request: permissionRequest("p", "a", fields), reply })
+  await expect
+    .element(page.getByText("Нужно разрешение на изменение файлов, которые задают команды и права"))
+    .toBeVisible()
+  await button("Разрешить").click()
+  expect(page.getByText("До перезапуска").elements()).toEqual([])
+  await page.getByRole("dialog").getByRole("button", { name: "Разрешить" }).click()
+  expect(reply.mock.calls).toEqual([[{ reply: "once" }]])
+})
+
 test("a permission is given once from the menu, and for good only after a confirmation", async () => {
   const reply = vi.fn()
   const view = await render(PermissionRequestCard, { request: permissionRequest("p", "a"), reply })

@@ -23,7 +23,8 @@ const PHRASES = new Map([
 /** Paths are asked about as seen from the project's folder, which is itself an empty path then. */
 const PATH_PERMISSIONS = ["read", "edit", "list"]
 
-export function permissionHeading({ permission }: PermissionRequest): string {
+export function permissionHeading({ permission, metadata }: PermissionRequest): string {
+  if (metadata.asCommand === true) return "Нужно разрешение на изменение файлов, которые задают команды и права"
   return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${visibleText(permission)}»`}`
 }
 
@@ -36,9 +37,8 @@ export function permissionTargets({ permission, patterns }: PermissionRequest): 
   })
 }
 
-/** What an answer of "always" would allow. */
+/** What an answer of "always" would allow. Without anything to allow, there is no such answer. */
 export function lastingPermissionText({ permission, always }: PermissionRequest): string {
-  if (always.length === 0) return "Вельто разрешит это действие до перезапуска приложения."
   if (always.length === 1 && always[0] === "*")
     return `Вельто разрешит «${visibleText(permission)}» до перезапуска приложения.`
   return `Вельто разрешит эти правила до перезапуска приложения: ${visibleText(always.join(" • "))}.`

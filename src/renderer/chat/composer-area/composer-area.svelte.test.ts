@@ -155,6 +155,25 @@ test("a question leaves the keys to a draft until the user turns to it, and give
   await expect.element(input).toHaveValue("черновик")
 })
 
+test("what is typed on after an answer does not answer the next question", async () => {
+  createDesktop()
+  const send = vi.fn()
+  const questionAnswer = new QuestionAnswerState(send)
+  const props = await showArea({ questionAnswer, focusRequest: 1 })
+  const [first, next] = [questionRequest("first", "ses"), questionRequest("next", "ses")]
+  questionAnswer.sync([first, next], [])
+  await userEvent.keyboard("Postgres{Enter}")
+  questionAnswer.sync([first, next], ["first"])
+  await userEvent.keyboard("и ")
+  questionAnswer.sync([next], [])
+  await userEvent.keyboard("тесты")
+  expect([props.prompt, send.mock.calls]).toEqual(["и тесты", [["first", [["Postgres"]]]]])
+
+  await button("Свой ответ").click()
+  await userEvent.keyboard("нет{Enter}")
+  expect([props.prompt, send.mock.lastCall]).toEqual(["и тесты", ["next", [["нет"]]]])
+})
+
 test("the queue names its prompts, and its rows are moved, edited and removed by keyboard", async () => {
   createDesktop()
   const actions = { moveQueuedMessage: vi.fn(), editQueuedMessage: vi.fn(), removeQueuedMessage: vi.fn() }

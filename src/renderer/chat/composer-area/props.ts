@@ -26,8 +26,6 @@ export interface ComposerAreaProps extends ComposerProps, ProjectActions {
   /** Where the chat works; without it there is no branch and no approval mode to show. */
   selectedDirectory?: string
   selectedProjectDirectory?: string
-  gitBranchRevision?: number
-  gitWorktreeRevision?: number
   todoProgress?: TodoProgress
   todoCreating?: boolean
   todoEntryAnimated?: boolean

@@ -80,7 +80,7 @@ test("another project shows neither the old mode nor a late answer, and a click 
   await expect.poll(shownToasts).toEqual(["Не удалось загрузить режим подтверждений"])
   release()
   await answered()
-  await expect.element(approval).toHaveTextContent("Безопасный режим")
+  await expect.element(approval).toHaveTextContent("Режим неизвестен")
 
   desktop.script({ getApprovalMode: () => "full" })
   await approval.click()
@@ -113,7 +113,7 @@ function repository(detached?: true) {
 test("the branch menu lists the branches of worktrees and opens another one", async () => {
   const desktop = repository()
   const selectGitWorktree = vi.fn()
-  const props = await showArea({ selectGitWorktree })
+  await showArea({ selectGitWorktree })
   await branch.click()
   expect(rows("Выбор Git-ветки")).toEqual(["fix", "main Незакоммичено: 21 файл", "old"])
   await button(/^main/).click()
@@ -122,7 +122,7 @@ test("the branch menu lists the branches of worktrees and opens another one", as
   expect(selectGitWorktree.mock.calls).toEqual([[localWorkspace("/w/old")]])
 
   desktop.script({ listGitBranches: failWith("git") })
-  props.gitWorktreeRevision = 1
+  desktop.push({ type: "vcs-branch-updated", workspace })
   await expect.element(branch).not.toBeInTheDocument()
 })
 

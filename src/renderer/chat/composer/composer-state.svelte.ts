@@ -44,14 +44,14 @@ export class ComposerState {
     return !this.answer && !this.voice.active
   }
   get text() {
-    return this.voice.active ? this.voice.promptPrefix : (this.answer?.custom ?? this.#props.prompt ?? "")
+    return this.voice.active ? this.voice.promptPrefix : (this.#typed?.custom ?? this.#props.prompt ?? "")
   }
   get placeholder() {
-    if (!this.answer) return this.#props.placeholder ?? "Попросите внести изменения"
+    if (!this.#typed) return this.#props.placeholder ?? "Попросите внести изменения"
     return this.#optionsOnly ? "Выберите вариант выше" : "Введите свой ответ"
   }
   get readOnly() {
-    return this.voice.active || this.#optionsOnly || this.sendingAnswer
+    return this.voice.active || this.#optionsOnly
   }
   get hasContent() {
     return hasDraft(this.#props)
@@ -60,15 +60,19 @@ export class ComposerState {
     if (this.voice.active) return false
     return this.answer ? this.answer.canSubmit && !this.sendingAnswer : this.hasContent && Boolean(this.#props.modelID)
   }
+  /** The form that takes what is typed. While its answers are being sent, the user writes on in the draft. */
+  get #typed() {
+    return this.sendingAnswer ? undefined : this.answer
+  }
   get #optionsOnly() {
-    return this.answer?.activeQuestion?.custom === false
+    return this.#typed?.activeQuestion?.custom === false
   }
 
   focus = () => this.input?.focus()
 
   type(text: string) {
     this.suggestions.noteTyping()
-    if (this.answer) this.answer.setCustom(text)
+    if (this.#typed) this.#typed.setCustom(text)
     else this.#props.setPrompt?.(text)
   }
 

@@ -15,10 +15,7 @@ export const panelPropsOf = (chat: AppController): ActionTabsPanelProps => ({
   modelsLoading: chat.modelsLoading,
   modelsError: chat.modelsError,
 
-  gitDisabled: chat.running,
-  refreshProjectNonce: chat.gitBranchRevision,
-  gitBranchRevision: chat.gitBranchRevision,
-  gitWorktreeRevision: chat.gitWorktreeRevision,
+  isBusyIn: chat.isBusyIn,
   removedGitWorktree: chat.removedGitWorktree,
   selectGitWorktree: chat.selectGitWorktree,
   createGitWorktree: chat.createGitWorktree,

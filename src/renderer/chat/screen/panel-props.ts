@@ -35,8 +35,7 @@ type FromController = Pick<
   | "reasoningEffort"
   | "modelsLoading"
   | "modelsError"
-  | "gitBranchRevision"
-  | "gitWorktreeRevision"
+  | "isBusyIn"
   | "refreshChats"
   | "selectGitWorktree"
   | "createGitWorktree"
@@ -61,9 +60,6 @@ export interface ActionTabsPanelProps extends Partial<FromController>, Partial<P
   openImageRequest?: OpenImageRequest | undefined
   focusChatRequest?: FocusChatRequest | undefined
   removedGitWorktree?: RemovedGitWorktree | undefined
-  refreshFilesNonce?: number
-  refreshProjectNonce?: number
-  gitDisabled?: boolean
   requestWidePanel?: () => void
   onLastTabClosed?: (() => void) | undefined
   onChatTabsChanged?: (chats: SessionRef[]) => void

@@ -1,77 +1,63 @@
-// The agents of the current project and the user's pick. A pick holds within its scope: one chat, or one draft.
+// The agent of the next prompt. A pick among the project's agents holds within its scope: one chat, or one draft.
 import type { AgentInfo } from "../../../bridge/records/chat.ts"
-import { type WorkspaceTarget, workspaceKey } from "../../../bridge/records/workspace.ts"
-import { desktopApi } from "../desktop-api.ts"
+import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { isUsableWorkspace } from "../../chat-state/run/prompt-queue.svelte.ts"
 import { errorMessage } from "../errors.ts"
-import { Latest } from "../latest.ts"
+import { projectModes } from "../project/project-modes.ts"
 
 const defaultAgentID = "build"
+const noAgents: AgentInfo[] = []
 
 export class AgentsStore {
-  agents = $state.raw<AgentInfo[]>([])
-  agentID = $state("")
-  loading = $state(false)
-  error = $state("")
-  readonly #report: (message: string) => void
-  readonly #loads = new Latest()
-  #preferredID = ""
+  readonly #workspace: () => WorkspaceTarget
+  #preferredID = $state("")
   #scope = ""
-  #workspaceKey = ""
 
-  constructor(report: (message: string) => void) {
-    this.#report = report
+  constructor(workspace: () => WorkspaceTarget) {
+    this.#workspace = workspace
   }
 
-  async refresh(workspace: WorkspaceTarget) {
-    const isLatest = this.#loads.begin()
-    if (workspaceKey(workspace) !== this.#workspaceKey) this.agents = []
-    this.#workspaceKey = workspaceKey(workspace)
-    this.loading = true
-    this.error = ""
-    try {
-      const agents = await desktopApi.listAgents(workspace)
-      if (!isLatest()) return
-      this.agents = agents
-      this.#reconcilePick()
-    } catch (error) {
-      if (!isLatest()) return
-      this.error = errorMessage(error, "Не удалось загрузить агентов")
-      this.#report(this.error)
-    }
-    this.loading = false
+  get agents() {
+    return this.#listed?.value ?? noAgents
   }
+  get loading() {
+    return this.#listed?.isAwaited ?? false
+  }
+  get error() {
+    const error = this.#listed?.error
+    return error ? errorMessage(error, "Не удалось загрузить агентов") : ""
+  }
+
+  /** The pick, unless the project has lost that agent. */
+  get agentID() {
+    const { agents } = this
+    const wanted = this.#preferredID || defaultAgentID
+    const offered =
+      agents.find(({ id }) => id === wanted) ??
+      // By which older chats remember it.
+      agents.find(({ name }) => name === wanted) ??
+      agents.find(({ id }) => id === defaultAgentID)
+    return (offered ?? agents[0])?.id ?? wanted
+  }
+
+  refresh = () => this.#listed?.refresh()
 
   select(agentID: string) {
-    if (this.#isListed(agentID)) this.#prefer(agentID)
+    if (this.agents.some(({ id }) => id === agentID)) this.#preferredID = agentID
   }
 
   setScope(scope: string, keepSelection = false) {
     if (scope === this.#scope) return
     this.#scope = scope
-    this.#prefer(keepSelection ? this.agentID : "")
+    this.#preferredID = keepSelection ? this.agentID : ""
   }
 
   useSessionAgent(agentID = "") {
-    this.#prefer(agentID)
-  }
-
-  destroy() {
-    this.#loads.invalidate()
-  }
-
-  #prefer(agentID: string) {
     this.#preferredID = agentID
-    this.#reconcilePick()
   }
 
-  #reconcilePick() {
-    const preferred = this.#preferredID
-    if (preferred && (this.agents.length === 0 || this.#isListed(preferred))) this.agentID = preferred
-    else if (this.#isListed(defaultAgentID)) this.agentID = defaultAgentID
-    else this.agentID = this.agents[0]?.id ?? this.agentID
-  }
-
-  #isListed(agentID: string) {
-    return this.agents.some(({ id }) => id === agentID)
+  get #listed() {
+    const workspace = this.#workspace()
+    return isUsableWorkspace(workspace) ? projectModes(workspace).agents : undefined
   }
 }

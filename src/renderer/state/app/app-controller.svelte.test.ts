@@ -69,6 +69,18 @@ test("an opened chat brings its project, model and agent", async () => {
   expect(desktop.calls("setActiveChatSession")).toEqual([[{ workspace: blog, sessionID: "late" }]])
 })
 
+test("the host hears when the user opens an SSH project or a chat of it, also again", async () => {
+  const remote = { kind: "ssh", workspaceID: "w" } as const
+  const project = { ...chatProject("/srv"), workspace: remote }
+  const desktop = createDesktop({ projects: [project], chats: [chatInfo("a", { workspace: remote })] })
+  const app = await startApp(desktop)
+  expect(desktop.calls("openSshWorkspace")).toEqual([])
+  await app.selectProject(remote)
+  await app.selectProject(remote)
+  await app.openChat({ workspace: remote, sessionID: "a" })
+  expect(desktop.calls("openSshWorkspace")).toEqual([["w"], ["w"], ["w"]])
+})
+
 test("a removed project closes its chat, stays away, and is back when added again", async () => {
   const desktop = shop()
   const app = await startApp(desktop, { open: "a" })

@@ -1,6 +1,6 @@
 // The client state of one signed-in window, as the screens see it: projects, chats, the connection, models and agents,
 // and through `ChatControls` the open chat. The work is done by the stores of `AppParts`.
-import type { SessionRef, WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { type SessionRef, sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { ChatControls } from "../../chat-state/chat-controls.ts"
 import { handleAppEvent } from "./app-events.ts"
 import { type AppControllerOptions, AppParts } from "./app-parts.ts"
@@ -59,12 +59,6 @@ export class AppController extends ChatControls {
   get runningChatIDs() {
     return this.#app.running.list.map(({ sessionID }) => sessionID)
   }
-  get gitBranchRevision() {
-    return this.#app.git.branchRevision
-  }
-  get gitWorktreeRevision() {
-    return this.#app.git.worktreeRevision
-  }
   get removedGitWorktree() {
     return this.#app.git.removedWorktree
   }
@@ -107,7 +101,7 @@ export class AppController extends ChatControls {
   refreshModels = (options?: { silent?: boolean }) => this.#app.models.refresh(options)
   selectModel = (modelID: string) => this.#app.models.select(modelID)
   selectReasoningEffort = (effort: string) => this.#app.models.selectReasoningEffort(effort)
-  refreshAgents = () => this.#app.navigation.refreshAgents()
+  refreshAgents = () => this.#app.agents.refresh()
   selectAgent = (agentID: string) => this.#app.agents.select(agentID)
 
   // Failures of the operations below reach the caller.
@@ -132,6 +126,10 @@ export class AppController extends ChatControls {
   restoreProject = (project: WorkspaceTarget) => this.#app.navigation.restoreProject(project)
   projectHidden = (project: WorkspaceTarget) => this.#app.overview.isHidden(project)
 
+  /** An agent works in that folder. */
+  isBusyIn = (workspace: WorkspaceTarget) =>
+    (this.running && sameWorkspace(workspace, this.workspace)) ||
+    this.runningChats.some((chat) => sameWorkspace(workspace, chat.workspace))
   selectGitWorktree = (worktree: WorkspaceTarget) => this.#app.navigation.selectGitWorktree(worktree)
   createGitWorktree = (name: string) => this.#app.git.createWorktree(name)
   resetGitWorktree = (worktree: WorkspaceTarget) => this.#app.git.resetWorktree(worktree)

@@ -6,6 +6,7 @@ import { failureText, isMessageEvent } from "../../chat-state/run-events.ts"
 import { isShown } from "../../chat-state/shown-chats.ts"
 import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
 import type { AppParts } from "./app-parts.ts"
+import { forgetChat } from "./chat-actions.ts"
 
 export function handleAppEvent(app: AppParts, event: RunEvent) {
   if (isMessageEvent(event)) {
@@ -19,12 +20,11 @@ export function handleAppEvent(app: AppParts, event: RunEvent) {
       return app.connection.applyEvent(event)
     case "event-stream-connected":
       return app.refreshUnlessStarting()
+    case "session-deleted":
+      forgetChat(app, event)
+      return void app.overview.refresh()
     case "session-overview-changed":
       return void app.overview.refresh()
-    case "vcs-branch-updated":
-    case "project-files-updated":
-      if (app.selection.isCurrent(event.workspace)) app.git.branchRevision++
-      return
     case "error":
       if (event.kind === "billing") app.options.onProfileRefreshRequested?.()
       return reportBackgroundFailure(app, event)

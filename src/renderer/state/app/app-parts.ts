@@ -3,6 +3,7 @@ import type { RunEvent } from "../../../bridge/records/run-event.ts"
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { ChatPresentation } from "../../chat-state/chat-presentation.ts"
 import { ChatSessionController } from "../../chat-state/chat-session-controller.ts"
+import { forgetQueues } from "../../chat-state/run/prompt-queue.svelte.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../desktop-api.ts"
 import { type ErrorReporter, errorMessage } from "../errors.ts"
@@ -39,7 +40,6 @@ export class AppParts {
 
   readonly presentation = new ChatPresentation()
   readonly models = new ModelsStore(this.report)
-  readonly agents = new AgentsStore(this.report)
   readonly #streams = new HeldStreams(this.report)
 
   readonly overview: Overview = new Overview({
@@ -55,6 +55,7 @@ export class AppParts {
   })
 
   readonly selection: Selection = new Selection(this.overview)
+  readonly agents = new AgentsStore(() => this.selection.workspace)
 
   readonly connection: ServerConnection = new ServerConnection({
     alive: this.#alive,
@@ -64,7 +65,6 @@ export class AppParts {
       // Also the streams that could not be had while the server was away.
       this.#syncStreams()
       this.refreshUnlessStarting()
-      void this.navigation.refreshAgents()
     },
   })
 
@@ -87,6 +87,7 @@ export class AppParts {
     onChatsChanged: () => this.overview.refresh(),
     onError: this.report,
     onRunStatusChange: (change) => this.running.update(change),
+    onDeleted: () => this.navigation.newChat(),
   })
 
   readonly navigation: Navigation = new Navigation({
@@ -125,9 +126,10 @@ export class AppParts {
   destroy() {
     this.#destroyed = true
     this.#stopListening?.()
-    for (const part of [this.connection, this.models, this.agents, this.session, this.running]) part.destroy()
+    for (const part of [this.connection, this.models, this.session, this.running]) part.destroy()
     this.#syncStreams()
     this.presentation.clear()
+    forgetQueues()
   }
 
   async #runStartUp(onEvent: (event: RunEvent) => void) {
@@ -140,7 +142,7 @@ export class AppParts {
     const directory = await desktopApi.getDefaultDirectory().catch(this.report)
     if (this.#destroyed) return
     void this.models.refresh()
-    void this.navigation.enter({ kind: "local", directory: directory ?? "" })
+    this.navigation.enter({ kind: "local", directory: directory ?? "" })
     this.navigation.followSession("")
     await this.connection.connect().catch(this.report)
     this.#starting = false

@@ -1,5 +1,6 @@
 // Renaming and deleting listed chats. Failures reach the caller, whose dialog shows them.
-import type { SessionRef } from "../../../bridge/records/workspace.ts"
+import { type SessionRef, sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { chatsInUse, endUse } from "../../chat-state/shown-chats.ts"
 import { desktopApi } from "../desktop-api.ts"
 import type { AppParts } from "./app-parts.ts"
 
@@ -9,26 +10,35 @@ export async function renameChat({ overview }: AppParts, chat: SessionRef, title
   await overview.refresh()
 }
 
-export async function deleteChat(app: AppParts, chat: SessionRef) {
-  const { overview, presentation, session, navigation, isOpen } = app
-  if (!overview.findChat(chat)) return
-  if (!(await desktopApi.deleteChat(chat))) throw new Error("Сервер не подтвердил удаление чата")
+/** For a chat that is gone, whoever has deleted it. */
+export function forgetChat({ overview, presentation }: AppParts, chat: SessionRef) {
+  endUse(chat)
   presentation.clear(chat)
-  session.forgetQueue(chat)
   overview.unpinChat(chat)
-  if (isOpen(chat)) navigation.newChat()
-  await overview.refresh()
 }
 
+export async function deleteChat(app: AppParts, chat: SessionRef) {
+  if (!app.overview.findChat(chat)) return
+  if (!(await desktopApi.deleteChat(chat))) throw new Error("Сервер не подтвердил удаление чата")
+  forgetChat(app, chat)
+  await app.overview.refresh()
+}
+
+const haveOneServer = (left: WorkspaceTarget, right: WorkspaceTarget) =>
+  (left.kind === "local" && right.kind === "local") || sameWorkspace(left, right)
+
 /** Every chat of the current project's agent server that is not running, and with them the pins. */
-export async function deleteAllData({ overview, selection, session, navigation }: AppParts) {
+export async function deleteAllData(app: AppParts) {
+  const { overview, selection } = app
+  const { workspace } = selection
   try {
-    const deletion = await desktopApi.deleteIdleChats(selection.workspace)
+    const deletion = await desktopApi.deleteIdleChats(workspace)
     overview.forgetPinsAndHidden()
     return deletion
   } finally {
     await overview.refresh()
-    const { sessionID } = session
-    if (sessionID && !overview.findChat({ workspace: selection.workspace, sessionID })) navigation.newChat()
+    for (const chat of chatsInUse()) {
+      if (haveOneServer(chat.workspace, workspace) && !overview.findChat(chat)) forgetChat(app, chat)
+    }
   }
 }

@@ -1,6 +1,8 @@
-// The Git worktrees of the current project, and the counters on which Git views reload.
-import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+// Makes, resets and removes the Git worktrees of the current project.
+import { sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { chatsInUse, endUse } from "../../chat-state/shown-chats.ts"
 import { desktopApi } from "../desktop-api.ts"
+import { lookAgainEverywhere } from "../project/project-on-disk.ts"
 import type { Navigation } from "./navigation.ts"
 import type { Overview } from "./overview.svelte.ts"
 import type { Selection } from "./selection.svelte.ts"
@@ -19,12 +21,10 @@ interface GitStateParts {
 }
 
 export class GitState {
-  /** The current project's branch or files changed. */
-  branchRevision = $state(0)
-  worktreeRevision = $state(0)
   /** Screens that show it move away. */
   removedWorktree = $state.raw<RemovedGitWorktree>()
   readonly #parts: GitStateParts
+  #revision = 0
 
   constructor(parts: GitStateParts) {
     this.#parts = parts
@@ -37,7 +37,7 @@ export class GitState {
     if (isBusy(workspace)) throw new Error("Нельзя создать рабочую папку во время выполнения")
     const worktree = await desktopApi.createGitWorktree(workspace, name)
     navigation.selectGitWorktree(worktree.workspace)
-    this.worktreeRevision++
+    this.#worktreesChanged()
     await overview.refresh()
     return worktree
   }
@@ -47,7 +47,9 @@ export class GitState {
     if (isBusy(workspace)) throw new Error("Нельзя сбросить рабочую папку во время выполнения")
     await desktopApi.resetGitWorktree(workspace)
     if (selection.isCurrent(workspace)) navigation.newChat()
-    this.worktreeRevision++
+    // The reset has archived its chats.
+    for (const chat of chatsInUse()) if (sameWorkspace(chat.workspace, workspace)) endUse(chat)
+    this.#worktreesChanged()
     await overview.refresh()
   }
 
@@ -55,7 +57,12 @@ export class GitState {
     const { overview, isBusy } = this.#parts
     if (isBusy(workspace)) throw new Error("Нельзя удалить рабочую папку во время выполнения")
     await desktopApi.removeGitWorktree(workspace)
-    this.removedWorktree = { workspace, revision: ++this.worktreeRevision }
+    this.removedWorktree = { workspace, revision: this.#worktreesChanged() }
     await overview.refresh()
+  }
+  /** The other worktrees of the repository list them too. */
+  #worktreesChanged() {
+    lookAgainEverywhere()
+    return ++this.#revision
   }
 }

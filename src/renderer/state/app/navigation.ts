@@ -1,9 +1,9 @@
 // Moving between projects and chats, with everything that has to follow: the agents, the model, the event streams.
 import { chatKey, type SessionRef, type WorkspaceTarget, workspaceKey } from "../../../bridge/records/workspace.ts"
 import type { ChatSessionController } from "../../chat-state/chat-session-controller.ts"
-import { isUsableWorkspace } from "../../chat-state/run/prompt-queue.svelte.ts"
 import { desktopApi } from "../desktop-api.ts"
 import { Latest } from "../latest.ts"
+import { openSshProject } from "../open-ssh-project.ts"
 import type { AgentsStore } from "./agents-store.svelte.ts"
 import type { ModelsStore } from "./models-store.svelte.ts"
 import type { Overview } from "./overview.svelte.ts"
@@ -30,16 +30,9 @@ export class Navigation {
     this.#parts = parts
   }
 
-  /** Resolves when the project's agents are loaded. */
   enter(workspace: WorkspaceTarget, project = workspace) {
     this.#parts.selection.set(workspace, project)
     this.#parts.syncStreams()
-    return this.refreshAgents()
-  }
-
-  async refreshAgents() {
-    const { agents, selection } = this.#parts
-    if (isUsableWorkspace(selection.workspace)) await agents.refresh(selection.workspace)
   }
 
   async openChat(ref: SessionRef) {
@@ -49,12 +42,12 @@ export class Navigation {
     const chat = overview.findChat(ref)
     if (!chat || !isLatest()) return
 
-    const { workspace, sessionID, directory, revertMessageID } = chat
-    if (!selection.isCurrent(workspace)) void this.enter(workspace)
+    const { workspace, sessionID, directory } = chat
+    if (!selection.isCurrent(workspace)) this.enter(workspace)
     agents.setScope(chatKey(chat))
     models.useSessionModel(chat.model)
     agents.useSessionAgent(chat.agentID)
-    await session.open({ workspace, sessionID, directory, revertMessageID, knownRunStatus: running.get(chat)?.status })
+    await session.open({ workspace, sessionID, directory, knownRunStatus: running.get(chat)?.status })
   }
 
   newChat() {
@@ -63,16 +56,17 @@ export class Navigation {
   }
 
   newChatInProject(workspace: WorkspaceTarget) {
-    if (!this.#parts.selection.isCurrent(workspace)) void this.enter(workspace)
+    openSshProject(workspace)
+    if (!this.#parts.selection.isCurrent(workspace)) this.enter(workspace)
     this.newChat()
   }
 
   async selectProject(workspace: WorkspaceTarget) {
     const { selection, overview } = this.#parts
+    openSshProject(workspace)
     if (selection.isCurrent(workspace) && selection.isSelected(workspace)) return
-    const entered = this.enter(workspace)
+    this.enter(workspace)
     this.newChat()
-    await entered
     await overview.refresh()
   }
 
@@ -83,9 +77,7 @@ export class Navigation {
     if (!directory) return
     const workspace = { kind: "local", directory } as const
     overview.unhide(workspace)
-    const refreshed = selection.isCurrent(workspace)
-      ? this.refreshAgents().then(() => overview.refresh())
-      : this.selectProject(workspace)
+    const refreshed = selection.isCurrent(workspace) ? overview.refresh() : this.selectProject(workspace)
     entered?.()
     await refreshed
   }
@@ -94,7 +86,7 @@ export class Navigation {
   selectGitWorktree(workspace: WorkspaceTarget) {
     const { selection, session } = this.#parts
     if (selection.isCurrent(workspace)) return
-    void this.enter(workspace, selection.project)
+    this.enter(workspace, selection.project)
     session.reset()
   }
 
@@ -108,7 +100,7 @@ export class Navigation {
   async forgetProject(workspace: WorkspaceTarget) {
     const { selection, overview } = this.#parts
     if (selection.isCurrent(workspace) || selection.isSelected(workspace)) {
-      void this.enter(noWorkspace)
+      this.enter(noWorkspace)
       // Left open without a directory, its chat could not even be stopped.
       this.newChat()
     }

@@ -1,5 +1,6 @@
 // The stores behind the composer's model and agent selectors.
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
+import { answered } from "../../testing/app.ts"
 import { accountModel, createDesktop, failWith, localWorkspace, workspace } from "../../testing/desktop.ts"
 import { AgentsStore } from "./agents-store.svelte.ts"
 import { ModelsStore } from "./models-store.svelte.ts"
@@ -50,22 +51,41 @@ test.each([
   expect([models.loading, reported, desktop.calls("listVeltoModels").length]).toEqual([false, shown, 4])
 })
 
-test("an agent pick lasts for its scope, and only the last project's agents are offered", async () => {
+test("an agent pick lasts for its scope and while the project has that agent", async () => {
   const desktop = createDesktop()
-  const agents = new AgentsStore(() => {})
-  await agents.refresh(workspace)
+  let project = $state.raw(workspace)
+  const agents = new AgentsStore(() => project)
+  // As a screen does that shows the list.
+  const stop = $effect.root(() => {
+    $effect(() => void agents.agents)
+  })
+  onTestFinished(stop)
+  const offered = () => agents.agents.map(({ id }) => id)
+  await expect.poll(offered).toEqual(["build", "plan"])
   agents.select("plan")
   agents.setScope("the draft became a chat", true)
   expect(agents.agentID).toBe("plan")
   agents.setScope("another chat")
   expect(agents.agentID).toBe("build")
 
+  desktop.script({ listAgents: () => [{ id: "build" }, { id: "plan" }, { id: "mine", name: "Моё" }] })
+  await agents.refresh()
+  agents.useSessionAgent("Моё")
+  expect(agents.agentID).toBe("mine")
+
+  agents.select("plan")
+  desktop.script({ listAgents: () => [{ id: "build" }] })
+  desktop.push({ type: "event-stream-connected", workspace })
+  await expect.poll(offered).toEqual(["build"])
+  expect(agents.agentID).toBe("build")
+
   const release = desktop.hold("listAgents")
-  const slow = agents.refresh(localWorkspace("/slow"))
-  expect(agents.agents).toEqual([])
+  project = localWorkspace("/slow")
+  await expect.poll(offered).toEqual([])
   desktop.script({ listAgents: () => [{ id: "review" }] })
-  await agents.refresh(localWorkspace("/fast"))
+  project = localWorkspace("/fast")
+  await expect.poll(offered).toEqual(["review"])
   release()
-  await slow
-  expect([agents.agents, agents.agentID]).toEqual([[{ id: "review" }], "review"])
+  await answered()
+  expect([offered(), agents.agentID]).toEqual([["review"], "review"])
 })

@@ -4,6 +4,7 @@ import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
 import { type IsCurrent, Latest } from "../../../state/latest.ts"
 import { buildTree, type Listings, reachableListings, rebaseListings, type TreeEntry } from "./listings.ts"
+import { isSameOrInside } from "./paths.ts"
 
 export class FileTree {
   loading = $state(false)
@@ -48,6 +49,14 @@ export class FileTree {
     const paths = new Set(["", ...this.#listings.keys(), ...this.loadingDirectories])
     const listed = await this.#list([...paths], this.#refreshes.begin())
     if (listed) this.#listings = reachableListings(new Map([...this.#listings, ...listed]))
+  }
+
+  find(path: string) {
+    const find = (entries: readonly TreeEntry[]): TreeEntry | undefined => {
+      const entry = entries.find((it) => isSameOrInside(it.path, path))
+      return entry?.path === path ? entry : entry && find(entry.children ?? [])
+    }
+    return find(this.files)
   }
 
   rebase(from: string, to: string) {

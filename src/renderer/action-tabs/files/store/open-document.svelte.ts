@@ -6,6 +6,7 @@ import { toasts } from "../../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
 import { Latest } from "../../../state/latest.ts"
+import { projectOnDisk } from "../../../state/project/project-on-disk.ts"
 import { applyMoves } from "./paths.ts"
 
 export type ReadyFile = Extract<ProjectFileReadResult, { status: "ready" }>
@@ -101,6 +102,7 @@ export class OpenDocument {
       }
       const answer = await desktopApi.writeProjectFile(workspace, file.path, text)
       if (answer.status === "unavailable") throw new Error(answer.message)
+      void projectOnDisk(workspace).lookAgain()
       if (!isCurrent() || !this.activeFileContent) return
       this.fileContent = this.activeFileContent = { ...this.activeFileContent, content: text }
     } catch (error) {

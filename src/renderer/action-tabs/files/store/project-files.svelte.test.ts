@@ -179,9 +179,26 @@ test("the project's other tabs follow a rename with their edits, and a deletion 
   expect([disk["a.txt"], disk["c.txt"]]).toEqual(["A", "mine"])
 
   edited.open.editorContent = "more"
-  await store.deleteFile("c.txt")
+  await store.deleteFile(store.tree.find("c.txt")!)
   expect([edited.moves, clean.moves, foreign.moves]).toEqual([["c.txt"], ["c.txt", undefined], []])
   expect([edited, clean, foreign].map(({ open }) => open.editorContent)).toEqual(["more", "", "A"])
+})
+
+test("what is no longer as it was shown is not deleted: a file with another text, or a folder in its place", async () => {
+  const { store, open, tree, disk, script, desktop } = setUp()
+  script.listProjectFiles = () => listing("b.txt" in disk ? "b.txt" : "b.txt/", "a.txt")
+  await store.loadFiles()
+  const [shownFile, openFile] = [tree.find("b.txt")!, tree.find("a.txt")!]
+  delete disk["b.txt"]
+  disk["a.txt"] = "theirs"
+  const refused = {
+    status: "unavailable",
+    message: "На диске уже не то, что было показано. Проверьте и повторите попытку",
+  }
+  expect(await store.deleteFile(shownFile)).toEqual(refused)
+  disk["a.txt"] = "theirs again"
+  expect(await store.deleteFile(openFile)).toEqual(refused)
+  expect([desktop.calls("deleteProjectFile"), open.editorContent]).toEqual([[], "theirs again"])
 })
 
 test("an import sends one file at a time, and does not read one that is too large", async () => {

@@ -1,10 +1,17 @@
 // The state of one files tab: its project's tree, its open document, and the operations that change both.
-import { type FileImportResult, type FileMove, MAX_FILE_SIZE } from "../../../../bridge/records/files.ts"
+import {
+  type FileImportResult,
+  type FileMove,
+  type FileOperationResult,
+  MAX_FILE_SIZE,
+} from "../../../../bridge/records/files.ts"
 import { type WorkspaceTarget, workspaceKey } from "../../../../bridge/records/workspace.ts"
 import { coalesce } from "../../../state/coalesce.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
+import { projectOnDisk } from "../../../state/project/project-on-disk.ts"
 import { samePath } from "../../tabs/tab.ts"
 import { FileTree } from "./file-tree.svelte.ts"
+import type { TreeEntry } from "./listings.ts"
 import { OpenDocument } from "./open-document.svelte.ts"
 import { isSameOrInside } from "./paths.ts"
 
@@ -108,7 +115,11 @@ export class ProjectFiles {
         result.skipped.push(...skipped)
       }
     } finally {
-      if (result.imported.length > 0) await this.refreshFiles()
+      if (result.imported.length > 0) {
+        const listed = this.refreshFiles()
+        void projectOnDisk(workspace).lookAgain()
+        await listed
+      }
     }
     return result
   }
@@ -136,8 +147,17 @@ export class ProjectFiles {
     return answer
   }
 
-  deleteFile(path: string) {
-    return this.#change(desktopApi.deleteProjectFile(this.#workspace, path), (store) => {
+  /** Deletes only what the user has seen: the entry as it was listed, and its text as the editor shows it. */
+  async deleteFile(entry: TreeEntry): Promise<FileOperationResult> {
+    const { path } = entry
+    const [workspace, { savedContent }] = [this.#workspace, this.document]
+    await this.refreshFiles()
+    const isOtherText = isSameOrInside(path, this.document.selectedPath) && this.document.savedContent !== savedContent
+    const isOtherEntry = this.#loaded !== workspace || JSON.stringify(this.tree.find(path)) !== JSON.stringify(entry)
+    if (isOtherText || isOtherEntry) {
+      return { status: "unavailable", message: "На диске уже не то, что было показано. Проверьте и повторите попытку" }
+    }
+    return this.#change(desktopApi.deleteProjectFile(workspace, path), (store) => {
       const { selectedPath, activeFileContent, dirty } = store.document
       // Another tab's edits were out of sight when the user agreed, and are now the only copy of that text.
       if (dirty && store !== this) return
@@ -156,12 +176,16 @@ export class ProjectFiles {
     operation: Promise<Answer>,
     apply?: (store: ProjectFiles, answer: Extract<Answer, { status: "ready" }>) => void,
   ) {
-    const project = this.loadedDirectory
+    const workspace = this.#workspace
+    const project = workspaceKey(workspace)
     const answer = await operation
     if (answer.status !== "ready") return answer
     const stores = [...new Set([this, ...joinedStores])].filter((store) => store.loadedDirectory === project)
     for (const store of stores) apply?.(store, answer as Extract<Answer, { status: "ready" }>)
-    await Promise.all(stores.map((store) => store.refreshFiles()))
+    // Begun first: the user looks at the tree, and Git would keep the host busy.
+    const listed = Promise.all(stores.map((store) => store.refreshFiles()))
+    void projectOnDisk(workspace).lookAgain()
+    await listed
     return answer
   }
 

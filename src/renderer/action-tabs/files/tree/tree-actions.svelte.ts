@@ -115,9 +115,9 @@ export class TreeActions {
     else await reported(() => this.#store.createDirectory(parent, name), "Не удалось создать папку")
   }
 
-  async delete({ path }: TreeEntry) {
+  async delete(entry: TreeEntry) {
     this.pendingDelete = undefined
-    await reported(() => this.#store.deleteFile(path), "Не удалось удалить")
+    await reported(() => this.#store.deleteFile(entry), "Не удалось удалить")
   }
 
   async move(paths: readonly string[], targetPath: string) {

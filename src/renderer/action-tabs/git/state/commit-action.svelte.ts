@@ -1,4 +1,5 @@
 // Making a commit of what is staged, or, after a question, of everything when nothing is.
+import type { GitBasis } from "../../../../bridge/records/git.ts"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
@@ -35,11 +36,11 @@ export class CommitAction {
     }
     this.committing = true
     try {
-      await this.#commit()
-      await review.load()
+      await this.#commit(review.answer?.basis)
     } catch (error) {
       toasts.error(errorMessage(error, "Не удалось создать Git-коммит"))
     }
+    await review.project.lookAgain()
     this.committing = false
   }
 
@@ -48,22 +49,28 @@ export class CommitAction {
     const { review, files } = this.#parts
     if (!this.canCommit || files.busy) return
     this.committing = files.busy = true
+    const { project, answer: shown } = review
+    const { workspace } = project
     try {
+      await project.lookAgain()
+      if (review.answer !== shown) throw new Error("Изменения теперь другие. Проверьте их и повторите попытку")
       const path = review.changes.map(({ file }) => file)
-      if (path.length > 0) await desktopApi.applyGitChange({ workspace: review.workspace, action: "stage", path })
-      await this.#commit()
+      if (path.length > 0) await desktopApi.applyGitChange({ workspace, action: "stage", path })
+      const { basis } = await desktopApi.getGitReview(workspace)
+      await this.#commit(basis && { ...basis, ...(shown?.basis && { branch: shown.basis.branch }) })
       this.asksToStageAll = false
     } catch (error) {
       toasts.error(errorMessage(error, "Не удалось подготовить изменения и создать Git-коммит"))
     }
-    await review.load()
+    await project.lookAgain()
     this.committing = files.busy = false
   }
 
-  async #commit() {
+  async #commit(shown: GitBasis | undefined) {
     const { review, draft } = this.#parts
     const { message } = draft
-    await desktopApi.commitGitChanges({ workspace: review.workspace, message: message.trim() })
+    const { workspace } = review.project
+    await desktopApi.commitGitChanges({ workspace, message: message.trim(), shown })
     // Hooks can take long, and what was typed meanwhile is the next commit's.
     if (draft.message === message) draft.message = ""
     toasts.success("Коммит создан")

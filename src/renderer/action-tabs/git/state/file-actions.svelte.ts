@@ -3,11 +3,12 @@ import type { GitChange } from "../../../../bridge/records/git.ts"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
-import type { ListedFile } from "./listed-file.ts"
+import { type ListedFile, selectionKey } from "./listed-file.ts"
 import type { Review } from "./review.svelte.ts"
 
 export class FileActions {
   busy = $state(false)
+  /** With its lines, if they were on show when the user asked for it. */
   pendingDiscard = $state.raw<ListedFile>()
   readonly #review: Review
   readonly #isDisabled: () => boolean
@@ -28,21 +29,28 @@ export class FileActions {
 
   unstage = (files: readonly ListedFile[]) => this.#apply({ action: "unstage", path: files.map(({ file }) => file) })
 
+  askToDiscard(file: ListedFile) {
+    const { listed, change } = this.#review.shown.current ?? {}
+    this.pendingDiscard = listed && selectionKey(listed) === selectionKey(file) ? { ...file, ...change } : file
+  }
+
   confirmDiscard = async () => {
     if (!this.pendingDiscard) return
-    const { file, untracked } = this.pendingDiscard
-    await this.#apply({ action: "discard", path: file, ...(untracked && { untracked }) })
+    const { file, untracked, patch, additions, deletions } = this.pendingDiscard
+    const shown = { patch, additions, deletions }
+    await this.#apply({ action: "discard", path: file, shown, ...(untracked && { untracked }) })
     this.pendingDiscard = undefined
   }
 
   async #apply(change: GitChange) {
     if (this.locked) return
     this.busy = true
-    const applied = desktopApi
-      .applyGitChange({ workspace: this.#review.workspace, ...change })
+    const { project } = this.#review
+    await desktopApi
+      .applyGitChange({ workspace: project.workspace, ...change })
       .catch((error) => toasts.error(errorMessage(error, "Не удалось изменить Git-файлы")))
     // After a failure too: a part may have gone through, or the list was out of date.
-    await this.#review.loadAfter(applied)
+    await project.lookAgain()
     this.busy = false
   }
 }

@@ -15,6 +15,7 @@ export class History {
   readonly #workspace: WorkspaceTarget
   readonly #latest = new Latest()
   readonly #held = new Set<string>()
+  #firstPage = ""
   /** Not the number held: the host counts commits that it does not list, and enough of them would stop the paging. */
   #offset = 0
 
@@ -27,7 +28,11 @@ export class History {
     this.loadingMore = false
   }
 
+  /** The older pages stay while the first one does. */
   restart(firstPage: GitCommitPage) {
+    const text = JSON.stringify(firstPage)
+    if (text === this.#firstPage) return
+    this.#firstPage = text
     this.dropPendingPage()
     this.#held.clear()
     this.#offset = 0

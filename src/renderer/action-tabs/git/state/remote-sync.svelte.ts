@@ -41,14 +41,15 @@ export class RemoteSync {
   async run(kind: SyncKind) {
     if (!(kind === "push" ? this.canPush : this.canSync)) return
     const { method, done, failed } = OPERATIONS[kind]
+    const { project, answer } = this.#review
     this.syncing = kind
     try {
-      await desktopApi[method]({ workspace: this.#review.workspace })
+      await desktopApi[method]({ workspace: project.workspace, branch: answer?.basis?.branch })
       toasts.success(done)
-      await this.#review.load()
     } catch (error) {
       toasts.error(errorMessage(error, failed))
     }
+    await project.lookAgain()
     this.syncing = undefined
   }
 }

@@ -2,6 +2,7 @@
 import type { GitCommitEntry, GitReviewFile } from "../../../../bridge/records/git.ts"
 import type { WorkspaceTarget } from "../../../../bridge/records/workspace.ts"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
+import { coalesce } from "../../../state/coalesce.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
 import { Latest } from "../../../state/latest.ts"
@@ -50,6 +51,15 @@ export class ShownChange {
       show(listed, { kind: "failure", text: errorMessage(error, FILE_DIFF_FAILURE) })
     }
   }
+
+  /** Shows the listed file anew if its lines are no longer those on show. */
+  refresh = coalesce(async () => {
+    const listed = this.current?.listed
+    const isCurrent = this.#latest.watch()
+    // The list beside it tells why Git cannot be asked.
+    const change = listed && (await this.diffOf(listed).catch(() => undefined))
+    if (change && isCurrent() && change.patch !== this.current?.change.patch) await this.showListed(listed)
+  })
 
   showCommitted = async (commit: GitCommitEntry, path: string) => {
     const isCurrent = this.#latest.begin()

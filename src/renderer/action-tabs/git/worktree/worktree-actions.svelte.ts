@@ -3,11 +3,9 @@ import type { GitWorktree, GitWorktreeList } from "../../../../bridge/records/gi
 import { sameWorkspace, type WorkspaceTarget } from "../../../../bridge/records/workspace.ts"
 import type { MenuAction } from "../../../kit/menu/entries.ts"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
-import { coalesce } from "../../../state/coalesce.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
-import { listGitWorktrees } from "../../../state/git-lists.ts"
-import { Latest } from "../../../state/latest.ts"
+import type { ProjectOnDisk } from "../../../state/project/project-on-disk.ts"
 import { whenChanged } from "../../../state/when-changed.svelte.ts"
 import type { GitChangesTabProps } from "../../tabs/view-props.ts"
 
@@ -20,11 +18,6 @@ interface Managed {
   primary: GitWorktree
 }
 
-interface Target {
-  workspace(): WorkspaceTarget | undefined
-  readonly revision: number
-}
-
 function managedWorktree(list: GitWorktreeList, asked: WorkspaceTarget): Managed | undefined {
   const current = list.worktrees.find(({ workspace }) => sameWorkspace(workspace, list.currentWorkspace ?? asked))
   return current && !current.locked && !current.prunable ? { current, primary: list.primary } : undefined
@@ -34,24 +27,21 @@ export class WorktreeActions {
   menuOpen = $state(false)
   pending = $state.raw<Managed & { kind: WorktreeAction["id"] }>()
   running = $state(false)
-  #managed = $state.raw<Managed>()
   readonly #inputs: () => GitChangesTabProps
-  readonly #latest = new Latest()
+  readonly #project: () => ProjectOnDisk | undefined
+  /** Nothing where there is no worktree to manage, or no list: the review tells what is wrong with Git. */
+  readonly #managed = $derived.by(() => {
+    const project = this.#project()
+    const list = project?.worktrees.value
+    return project && list && managedWorktree(list, project.workspace)
+  })
 
-  constructor(inputs: () => GitChangesTabProps, target: Target) {
+  constructor(inputs: () => GitChangesTabProps, project: () => ProjectOnDisk | undefined) {
     this.#inputs = inputs
-    let asked: WorkspaceTarget | undefined
-    const reload = coalesce(() => this.#load(asked))
+    this.#project = project
     whenChanged(
-      () => ({ workspace: target.workspace(), revision: target.revision }),
-      ({ workspace }) => {
-        // Until the answer is there, the menu must not offer the previous project's worktree.
-        if (workspace !== asked) this.#managed = undefined
-        asked = workspace
-        this.menuOpen = false
-        this.#latest.invalidate()
-        void reload()
-      },
+      () => this.#managed,
+      () => (this.menuOpen = false),
     )
   }
 
@@ -83,6 +73,11 @@ export class WorktreeActions {
     const { resetGitWorktree, removeGitWorktree, selectGitWorktree } = this.#inputs()
     this.running = true
     try {
+      await this.#project()?.worktrees.refresh()
+      if (this.#managed?.current.branch !== current.branch) {
+        this.pending = undefined
+        throw new Error("В рабочей копии теперь другая ветка. Проверьте её и повторите попытку")
+      }
       await (kind === "reset" ? resetGitWorktree : removeGitWorktree)?.(current.workspace)
       if (kind === "remove") selectGitWorktree?.(primary)
       this.pending = undefined
@@ -99,12 +94,5 @@ export class WorktreeActions {
     const worktree = await (createGitWorktree?.(name) ?? desktopApi.createGitWorktree(workspace, name))
     selectGitWorktree?.(worktree)
     return worktree
-  }
-
-  async #load(workspace: WorkspaceTarget | undefined) {
-    const isCurrent = this.#latest.begin()
-    // A list that cannot be read leaves nothing to manage; the review tells what is wrong with Git.
-    const list = workspace && (await listGitWorktrees(workspace).catch(() => undefined))
-    if (isCurrent()) this.#managed = workspace && list && managedWorktree(list, workspace)
   }
 }

@@ -1,20 +1,24 @@
 /** The short notice under a failed tool call, or one that was not allowed. */
 import type { ToolBlock } from "../../../../bridge/records/chat.ts"
-import { parseCall } from "../activity/parsed-call.ts"
+import { parseCall, stringOf } from "../activity/parsed-call.ts"
 
 const MAX_LENGTH = 180
 
-/** How the server's answers to the model begin, and what they say to the user. */
+/** By the server's mark of a refused call. Those of older chats have none: there its answer to the model begins so. */
 const REFUSALS = [
-  ["The user rejected permission", "Вы не разрешили это действие."],
-  ["The user has specified a rule which prevents", "Действие запрещено правилами."],
-  ["The user dismissed this question", "Вы не ответили на вопрос."],
+  [["permission", "correction"], "The user rejected permission", "Вы не разрешили это действие."],
+  [["rule"], "The user has specified a rule which prevents", "Действие запрещено правилами."],
+  [["question"], "The user dismissed this question", "Вы не ответили на вопрос."],
 ] as const
 
 /** Empty when the call was allowed. */
-export function refusalNotice({ status, output }: ToolBlock): string {
-  const refusal = status === "error" && REFUSALS.find(([opening]) => output.startsWith(opening))
-  return refusal ? refusal[1] : ""
+export function refusalNotice(tool: ToolBlock): string {
+  if (tool.status !== "error") return ""
+  const mark = stringOf(parseCall(tool).metadata?.refusal)
+  const refusal = REFUSALS.find(([marks, opening]) =>
+    mark === undefined ? tool.output.startsWith(opening) : marks.some((each) => each === mark),
+  )
+  return refusal ? refusal[2] : ""
 }
 
 /** Empty when none of the calls failed. */

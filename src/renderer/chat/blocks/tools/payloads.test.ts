@@ -27,6 +27,10 @@ test.each([
   [bash("x", { ...failed, metadata: { output: "no" } }), [{ title: "Ошибка", text: "no" }]],
   [bash("true"), []],
   [bash("x", { ...failed, output: REJECTED }), [{ title: "Ошибка", text: "Вы не разрешили это действие." }]],
+  [
+    bash("x", { ...failed, output: "No", metadata: { refusal: "question" } }),
+    [{ title: "Ошибка", text: "Вы не ответили на вопрос." }],
+  ],
 ])("the payloads of call %#", (tool, payloads) => {
   expect(toolPayloads(tool)).toMatchObject(payloads)
 })

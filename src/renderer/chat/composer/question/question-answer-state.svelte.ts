@@ -28,6 +28,8 @@ export class QuestionAnswerState {
   #drafts = $state.raw<ReadonlyMap<string, Record<number, Answer>>>(new Map())
   #activeID = $state("")
   #index = $state(0)
+  /** The active request has taken the place of another one, after which the user may be typing on. */
+  followsAnother = $state(false)
 
   constructor(answerQuestion: SendAnswers) {
     this.#send = answerQuestion
@@ -71,7 +73,10 @@ export class QuestionAnswerState {
       this.#busyIDs = busyIDs
       this.#drafts = new Map([...this.#drafts].filter(([id]) => this.#find(id)))
       const active = this.activeRequest
-      if (!active) this.#activeID = requests[0]?.id ?? ""
+      if (!active) {
+        this.followsAnother = this.#activeID !== ""
+        this.#activeID = requests[0]?.id ?? ""
+      }
       const index = active ? Math.min(this.#index, active.questions.length - 1) : this.#firstUnanswered(this.#activeID)
       this.#index = Math.max(0, index)
     })

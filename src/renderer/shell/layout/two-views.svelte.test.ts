@@ -1,0 +1,134 @@
+// What two views of the window show of one chat or project is one thing: changed in one, it is changed in the other.
+import { expect, test } from "vitest"
+import { type Locator, page, userEvent } from "vitest/browser"
+import type { ApprovalMode } from "../../../bridge/records/chat.ts"
+import { answered } from "../../testing/app.ts"
+import { button } from "../../testing/button.ts"
+import { assistantMessage, chatInfo, userMessage, workspace } from "../../testing/desktop.ts"
+import type { DesktopScript } from "../../testing/scripted-desktop.ts"
+import { chatRow, openWindow } from "../../testing/window.ts"
+
+const turn = (n: number) => [userMessage(`u${n}`, `Вопрос ${n}`), assistantMessage(`a${n}`, `Ответ ${n}`)]
+const panel = page.getByRole("complementary", { name: "Панель действий" })
+const tabs = () =>
+  panel
+    .getByRole("tab")
+    .elements()
+    .map((tab) => tab.ariaLabel)
+const input = (view: Locator | typeof page) => view.getByRole("textbox", { name: "Сообщение" }).first()
+
+async function open(script: DesktopScript = {}) {
+  const desktop = await openWindow(
+    { chats: [chatInfo("a"), chatInfo("b")], histories: { a: [...turn(1), ...turn(2)], b: turn(3) } },
+    { listChats: () => desktop.host.chats, ...script },
+  )
+  const sent = () => desktop.calls("sendPrompt").map(([{ prompt }]) => prompt)
+  return { ...desktop, sent }
+}
+
+async function openBeside(title: string) {
+  if (tabs().length === 0) await button("Показать правую панель").click()
+  else await button("Новая пустая вкладка").click()
+  await panel.getByRole("button", { name: "Чат", exact: true }).click()
+  await page.getByRole("dialog", { name: "Выбор чата" }).getByRole("button", { name: title }).click()
+  await expect.element(panel.getByRole("tab", { name: title })).toBeVisible()
+}
+
+async function send(view: Locator | typeof page, text: string) {
+  await input(view).fill(text)
+  await userEvent.keyboard("{Enter}")
+}
+
+test("a turn that was taken back in the main chat is gone beside it too", async () => {
+  await open()
+  await chatRow("Чат a").click()
+  await button("Откатить последнее действие").click()
+  await button("Откатить действие").click()
+  await chatRow("Чат b").click()
+  await openBeside("Чат a")
+  await expect.element(panel.getByText("Ответ 1")).toBeVisible()
+  expect(panel.getByText("Вопрос 2").query()).toBeNull()
+  expect(panel.getByRole("button", { name: "Откатить последнее действие" }).query()).toBeNull()
+})
+
+test("a chat has one queue, which the view that shows the chat sends on, once", async () => {
+  const { agent, sent } = await open()
+  await chatRow("Чат a").click()
+  await send(page, "Начни")
+  await send(page, "удали старые файлы")
+  await chatRow("Чат b").click()
+  await openBeside("Чат a")
+  await expect
+    .element(panel.getByRole("button", { name: /^В очереди/ }))
+    .toHaveTextContent("В очереди удали старые файлы")
+  agent("a").finish()
+  await expect.poll(sent).toEqual(["Начни", "удали старые файлы"])
+
+  await send(panel, "потом")
+  await button("Закрыть вкладку Чат a").click()
+  await chatRow("Чат a").click()
+  await expect.element(button(/^В очереди/)).toHaveTextContent("В очереди потом")
+  agent("a").finish()
+  await expect.poll(sent).toEqual(["Начни", "удали старые файлы", "потом"])
+  agent("a").finish()
+  await answered()
+  expect(sent()).toHaveLength(3)
+})
+
+test("the approval mode is the project's, also while an agent works there", async () => {
+  let mode: ApprovalMode = "ask"
+  const { push } = await open({
+    getApprovalMode: () => mode,
+    setApprovalMode({ mode: requested }) {
+      mode = requested
+      return { requested, mode: requested }
+    },
+  })
+  const triggers = button(/^Режим подтверждений/)
+  const shown = () => triggers.elements().map((each) => each.ariaLabel?.replace("Режим подтверждений: ", ""))
+  await chatRow("Чат a").click()
+  await openBeside("Чат b")
+  await send(page, "Начни")
+  await expect.element(triggers.first()).toBeDisabled()
+  await triggers.last().click()
+  await button(/^Полный доступ/).click()
+  await expect.poll(shown).toEqual(["Полный доступ", "Полный доступ"])
+  await expect.element(triggers.first()).toBeDisabled()
+
+  mode = "ask"
+  push({ type: "approval-mode-changed", workspace })
+  await expect.poll(shown).toEqual(["Спрашивать", "Спрашивать"])
+})
+
+test("a deleted mode is offered nowhere, and no prompt goes to it", async () => {
+  let agents = [{ id: "build" }, { id: "review" }]
+  const { host, agent, calls, push } = await open({ listAgents: () => agents })
+  host.chats[1]!.agentID = "review"
+  await openBeside("Чат b")
+  const shown = panel.getByRole("button", { name: /^Агент/ })
+  await expect.element(shown).toHaveAccessibleName("Агент: Ревью")
+  await send(panel, "Начни")
+  await send(panel, "Дальше")
+  agents = [{ id: "build" }]
+  push({ type: "event-stream-connected", workspace })
+  await expect.element(shown).toHaveAccessibleName("Агент: Код")
+  agent("b").finish()
+  await expect.poll(() => calls("sendPrompt").map(([{ agentID }]) => agentID)).toEqual(["review", "build"])
+})
+
+test("a deleted chat's tab goes with it, and a draft that is typed there stays", async () => {
+  const { push } = await open()
+  await openBeside("Чат a")
+  await openBeside("Чат b")
+  await input(panel.getByRole("tabpanel", { name: "Чат b" })).fill("Длинный вопрос")
+  await chatRow("Чат a").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Удалить чат" }).click()
+  await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
+  await expect.poll(tabs).toEqual(["Чат b"])
+
+  // As another client of the agent server does it.
+  push({ type: "session-deleted", workspace, sessionID: "b" })
+  await expect.poll(tabs).toEqual(["Новый чат"])
+  await expect.element(input(panel)).toHaveValue("Длинный вопрос")
+  await expect.element(panel.getByText("Ответ 3")).not.toBeInTheDocument()
+})

@@ -14,6 +14,9 @@ export interface Info {
   readonly completed_at?: number
   /** What the last successful run gave, once the job has ended. */
   readonly output?: string
+  /** What ended it. */
+  readonly failure?: unknown
+  /** The same in words. */
   readonly error?: string
   /** `background` is true from the moment at which the job is in the background. */
   readonly metadata?: Readonly<Record<string, unknown>> | undefined
@@ -68,18 +71,22 @@ const isRunning = (job: Job | undefined): job is Running => job?.info.status ===
 const isInBackground = ({ info }: Job) => info.metadata?.background === true
 
 /** Changes nothing when the job has ended before. */
-const end = (job: Job, outcome: Pick<Info, "status" | "output" | "error">, now: number) => {
+const end = (job: Job, outcome: Pick<Info, "status" | "output" | "failure" | "error">, now: number) => {
   if (job.info.status !== "running") return
   job.info = { ...job.info, ...outcome, completed_at: now }
   job.onPromote = undefined
   Deferred.doneUnsafe(job.ended, Exit.succeed(job.info))
 }
 
-const outcomeOf = (exit: Exit.Exit<string, unknown>, { output }: Job): Pick<Info, "status" | "output" | "error"> => {
+const outcomeOf = (
+  exit: Exit.Exit<string, unknown>,
+  { output }: Job,
+): Pick<Info, "status" | "output" | "failure" | "error"> => {
   const result = output === undefined ? {} : { output }
   if (Exit.isSuccess(exit)) return { status: "completed", ...result }
   if (Cause.hasInterruptsOnly(exit.cause)) return { status: "cancelled", ...result }
-  return { status: "error", ...result, error: errorMessage(Cause.squash(exit.cause)) }
+  const failure = Cause.squash(exit.cause)
+  return { status: "error", ...result, failure, error: errorMessage(failure) }
 }
 
 /** Takes in how a run ended, and gives the next one. Without a next one the job has ended. */

@@ -8,7 +8,7 @@ import { makeLocationNode } from "./effect/app-node.ts"
 import * as Event from "./event.ts"
 import * as Location from "./location.ts"
 import { BlockedError, CorrectedError, DeclinedError, NotFoundError } from "./permission/errors.ts"
-import { decide, relevant } from "./permission/rules.ts"
+import { decide, evaluate, relevant } from "./permission/rules.ts"
 import * as PermissionSaved from "./permission/saved.ts"
 import * as SessionErrors from "./session/errors.ts"
 import * as SessionStore from "./session/store.ts"
@@ -24,6 +24,8 @@ export interface AssertInput extends Omit<Request, "id"> {
   readonly agent?: string | undefined
   /** What the resources hold, such as the commands of a line. A rule that denies or asks about one counts for them all. */
   readonly parts?: ReadonlyArray<string> | undefined
+  /** Who may do this may run commands: where these need an answer, so does this, each time anew. */
+  readonly asCommand?: boolean | undefined
 }
 
 export interface ReplyInput {
@@ -58,17 +60,24 @@ interface Asked {
   readonly request: Request
   readonly agent: string | undefined
   readonly parts: ReadonlyArray<string>
+  readonly asCommand: boolean
 }
 type Item = Pending.Item<Asked, void, CorrectedError | DeclinedError>
 
 /** The rules of an agent that does not exist. */
 const denyAll: Ruleset = [{ action: "*", resource: "*", effect: "deny" }]
 
-const toAsked = ({ agent, parts = [], id = ID.create(), ...fields }: AssertInput): Asked => ({
+const toAsked = ({ agent, parts = [], asCommand = false, id = ID.create(), ...fields }: AssertInput): Asked => ({
   request: { id, ...fields },
   agent,
   parts,
+  asCommand,
 })
+
+const weigh = ({ request, parts, asCommand }: Asked, rules: Ruleset, saved: Ruleset): Rule["effect"] => {
+  const effects = [decide(request, parts, rules, saved), ...(asCommand ? [evaluate("bash", "*", rules).effect] : [])]
+  return (["deny", "ask"] as const).find((effect) => effects.includes(effect)) ?? "allow"
+}
 
 const make = Effect.gen(function* () {
   const events = yield* Event.Service
@@ -95,7 +104,7 @@ const make = Effect.gen(function* () {
 
   const judge = Effect.fnUntraced(function* (asked: Asked) {
     const rules = yield* configured(asked)
-    return { rules, effect: decide(asked.request, asked.parts, rules, yield* savedRules) }
+    return { rules, effect: weigh(asked, rules, yield* savedRules) }
   })
 
   const announce = ({ request }: Asked) => events.publish(Events.Asked, request, { location })
@@ -120,8 +129,7 @@ const make = Effect.gen(function* () {
     const allowed = yield* savedRules
     for (const item of pending.list()) {
       const rules = yield* Effect.orElseSucceed(configured(item.value), () => undefined)
-      const { request, parts } = item.value
-      if (!rules || decide(request, parts, rules, allowed) !== "allow" || !pending.claim(item)) continue
+      if (!rules || weigh(item.value, rules, allowed) !== "allow" || !pending.claim(item)) continue
       yield* Pending.settle(item, replied(item, "always"), Effect.void)
     }
   })
@@ -132,7 +140,10 @@ const make = Effect.gen(function* () {
     assert: Effect.fn("PermissionV2.assert")(function* (input) {
       const asked = toAsked(input)
       const { rules, effect } = yield* judge(asked)
-      if (effect === "deny") return yield* new BlockedError({ rules: relevant(input.action, rules) })
+      if (effect === "deny") {
+        const actions = [input.action, ...(input.asCommand ? ["bash"] : [])]
+        return yield* new BlockedError({ rules: actions.flatMap((action) => relevant(action, rules)) })
+      }
       if (effect === "allow") return
       yield* Effect.catchTag(
         pending.ask(asked.request.id, asked, announce(asked)),

@@ -1,19 +1,11 @@
 import { layer } from "@effect/vitest"
-import { AbsolutePath } from "@zodezidez/schema/base"
-import { ProjectID } from "@zodezidez/schema/project-id"
-import { Effect, Layer } from "effect"
+import { Effect } from "effect"
 import { expect } from "vitest"
 import * as LayerNode from "./effect/layer-node.ts"
-import * as Location from "./location.ts"
 import * as Policy from "./policy.ts"
+import { locationAt } from "./testing/location.ts"
 
-const root = AbsolutePath.make("/")
-const here = Layer.succeed(Location.Service, {
-  directory: root,
-  project: { id: ProjectID.global, directory: root },
-})
-
-layer(LayerNode.compile(Policy.node, [[Location.node, here]]))((it) => {
+layer(LayerNode.compile(Policy.node, [locationAt("/")]))((it) => {
   it.effect("follows the last statement that matches", () =>
     Effect.gen(function* () {
       const policy = yield* Policy.Service

@@ -39,7 +39,7 @@ it.live("offers the tools that the rules don't deny altogether", () =>
 
 it.live("a later registration hides an earlier one while it lasts", () =>
   Effect.gen(function* () {
-    const { registry, context, settle } = yield* project()
+    const { registry, context, settle, written } = yield* project()
     yield* Context.get(context, ApplicationTools.Service).register({
       mine: answering("application"),
       own: answering(1),
@@ -50,7 +50,7 @@ it.live("a later registration hides an earlier one while it lasts", () =>
     expect(names(during)).toMatch(/^mine own /)
     expect((yield* settle("mine", {}, during)).result).toEqual({ type: "text", value: "location" })
     expect((yield* settle("own", {}, during)).result).toEqual({ type: "json", value: 1 })
-    expect(during.written()).toBeUndefined()
+    expect(written()).toBeUndefined()
 
     yield* Scope.close(scope, Exit.void)
     expect((yield* settle("read", {}, during)).result.value).toBe("Stale tool call: read")

@@ -9,7 +9,7 @@ import * as ApplicationTools from "./application-tools.ts"
 import * as ToolOutputStore from "./output-store.ts"
 import * as Tool from "./tool.ts"
 
-export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "willWrite"> {
+export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "changes"> {
   readonly call: Tool.Call
 }
 
@@ -27,11 +27,6 @@ export interface Materialization {
   readonly definitions: ReadonlyArray<ToolDefinition>
   /** A tool's failure is a settlement. A user's decline, like every defect, passes through. */
   readonly settle: (input: SettleInput) => Effect.Effect<Settlement, ToolOutputStore.StorageError>
-  /**
-   * The real paths of the files that the calls so far have changed, failed and interrupted calls included. Undefined
-   * once a tool has run that may change any file.
-   */
-  readonly written: () => ReadonlySet<string> | undefined
 }
 
 export interface Interface {
@@ -79,8 +74,6 @@ const make = Effect.gen(function* () {
         .map((name) => [name, current(name)!] as const)
         .filter(([name, { tool }]) => !disables(Tool.permission(tool, name), rules)),
     )
-    let written: Set<string> | undefined = new Set()
-    const wrote = (path: string) => void written?.add(path)
 
     return {
       definitions: [...offered].map(([name, { tool }]) => Tool.definition(name, tool)),
@@ -88,10 +81,10 @@ const make = Effect.gen(function* () {
         const registration = offered.get(call.name)
         if (!registration) return refusal(`Unknown tool: ${call.name}`)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
-        if (!Tool.reportsWrites(registration.tool)) written = undefined
-        return yield* run(registration.tool, call, { ...caller, toolCallID: call.id, wrote })
+        const settled = run(registration.tool, call, { ...caller, toolCallID: call.id })
+        if (Tool.reportsWrites(registration.tool)) return yield* settled
+        return yield* caller.changes?.running(() => settled) ?? settled
       }),
-      written: () => written,
     }
   }
 

@@ -5,6 +5,7 @@ import { ToolOutput } from "@zodezidez/llm/schema/tool-result"
 import type { ToolContent } from "@zodezidez/schema/llm"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Schema } from "effect"
+import type { Reports } from "../snapshot/step-changes.ts"
 
 export { ToolFailure as Failure }
 
@@ -19,10 +20,8 @@ export interface Context {
   /** The message that holds the call. */
   readonly assistantMessageID: string
   readonly toolCallID: string
-  /** Is run before the call changes a file, with its real path, and may record what is there. */
-  readonly willWrite?: ((path: string) => Effect.Effect<void>) | undefined
-  /** Takes the real path of each file that the call changes; see `reportsWrites`. */
-  readonly wrote?: ((path: string) => void) | undefined
+  /** Where the call tells what it changes; see `reportsWrites`. */
+  readonly changes?: Reports | undefined
 }
 
 /** As the model made it. */
@@ -53,7 +52,7 @@ export interface Declaration<I extends Codec, O extends Codec, S extends Codec> 
   readonly toStructuredOutput?: (outcome: Outcome<I, O>) => S["Type"]
   /** Without parts, the model is shown the structured value. */
   readonly toModelOutput?: (outcome: Outcome<I, O>) => ReadonlyArray<Part>
-  /** The tool changes no file but those that it names to `wrote`. Any other tool may have changed every file. */
+  /** The tool changes no file without telling its context. Any other tool counts as if it might change every file. */
   readonly reportsWrites?: boolean
   readonly execute: (input: I["Type"], context: Context) => Effect.Effect<O["Type"], ToolFailure>
 }

@@ -128,6 +128,40 @@ describe("the user answers", () => {
   )
 })
 
+describe("what decides about commands", () => {
+  const rules = (action: Permission.Rule["action"]) => [
+    { permission: "edit", pattern: "*", action: "ask" as const },
+    { permission: "bash", pattern: "*", action },
+    { permission: "bash", pattern: "ls *", action: "allow" as const },
+  ]
+  const edit = (action: Permission.Rule["action"], asCommand = true) => ({
+    ...bash(first, [".git/config"], { permission: "edit", ruleset: rules(action) }),
+    ...(asCommand ? { asCommand } : { always: ["*"] }),
+  })
+
+  it.effect("is asked each time where commands are, whatever was answered about edits", () =>
+    run((permission) =>
+      Effect.gen(function* () {
+        const waiting = yield* start(permission, edit("ask"))
+        const ordinary = yield* start(permission, edit("ask", false))
+        yield* permission.reply({ requestID: ordinary.id, reply: "always" })
+        yield* Fiber.join(ordinary.task)
+        expect(yield* permission.list()).toMatchObject([{ id: waiting.id, metadata: { asCommand: true } }])
+        yield* permission.reply({ requestID: waiting.id, reply: "always" })
+        yield* Fiber.join(waiting.task)
+        yield* start(permission, edit("ask"))
+
+        yield* permission.ask(edit("allow"))
+        expect((yield* Effect.flip(permission.ask(edit("deny")))).message).toContain('"bash"')
+        const rootRuleset = [{ permission: "bash", pattern: "*", action: "deny" as const }]
+        expect((yield* Effect.flip(permission.ask({ ...edit("allow"), rootRuleset })))._tag).toBe(
+          "PermissionDeniedError",
+        )
+      }),
+    ),
+  )
+})
+
 describe("a request is withdrawn", () => {
   it.effect("when its tool call is aborted or interrupted, and a late answer finds nothing", () =>
     run((permission, published) =>

@@ -21,7 +21,7 @@ import * as EventV2Bridge from "../event-v2-bridge.ts"
 import { about, evaluate } from "./rules.ts"
 
 export * from "@zodezidez/core/v1/permission"
-export { disabled, evaluate, expand, fromConfig, merge, visibleTools } from "./rules.ts"
+export { disabled, evaluate, expand, fromConfig, merge, naming, visibleTools } from "./rules.ts"
 
 export type AskError = DeniedError | RejectedError | CorrectedError
 
@@ -33,12 +33,20 @@ export interface Rules {
 
 const allowAll: Ruleset = [{ permission: "*", pattern: "*", action: "allow" }]
 
+type Question = Pick<AskInput, "permission" | "patterns"> &
+  Rules & {
+    /** Who may do this may run commands: where these need an answer, so does this, each time anew. */
+    readonly asCommand?: boolean | undefined
+  }
+
 export interface Interface {
+  /** Who allows it: a rule, an earlier answer of the user, or the user when asked. */
+  readonly decider: (question: Question) => Effect.Effect<"rule" | "answer" | "user", DeniedError>
   /**
    * Succeeds when every pattern is allowed, by a rule or by the user. The request is withdrawn, and the caller
    * interrupted, when the signal is aborted.
    */
-  readonly ask: (input: AskInput & Rules, abort?: AbortSignal) => Effect.Effect<void, AskError>
+  readonly ask: (input: AskInput & Question, abort?: AbortSignal) => Effect.Effect<void, AskError>
   /**
    * "always" allows the request's `always` patterns, where no rule denies them, in every session of the instance until
    * that is disposed, and settles what the session asks at the same time and is allowed now. "reject" rejects all that
@@ -60,28 +68,41 @@ const make = Effect.gen(function* () {
     ),
   )
 
-  return Service.of({
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, rootRuleset = [], id, ...question }, abort) {
-      const { pending, approved } = yield* InstanceState.get(state)
-      const { permission, patterns } = question
-      let mustAsk = false
-      for (const pattern of patterns) {
-        const rule = evaluate(permission, pattern, ruleset)
-        const rootRule = evaluate(permission, pattern, allowAll, rootRuleset)
-        yield* Effect.logInfo("evaluated", { permission, pattern, rule })
-        if (rule.action === "deny") {
-          return yield* new DeniedError({ ruleset: about(permission, ruleset) })
-        }
-        if (rootRule.action === "deny") {
-          return yield* new DeniedError({ ruleset: about(permission, rootRuleset) })
-        }
-        // An approval answers a question. It lifts no ban.
-        if (evaluate(permission, pattern, approved).action === "allow") continue
-        if (rule.action === "ask" || rootRule.action === "ask") mustAsk = true
+  const decider: Interface["decider"] = Effect.fnUntraced(function* (question) {
+    const { permission, patterns, ruleset, rootRuleset = [], asCommand = false } = question
+    const { approved } = yield* InstanceState.get(state)
+    let isAnswered = false
+    const commands = { permission: "bash", patterns: ["*"], ruleset, rootRuleset }
+    let mustAsk = asCommand && (yield* decider(commands)) !== "rule"
+    for (const pattern of patterns) {
+      const rule = evaluate(permission, pattern, ruleset)
+      const rootRule = evaluate(permission, pattern, allowAll, rootRuleset)
+      yield* Effect.logInfo("evaluated", { permission, pattern, rule })
+      if (rule.action === "deny") {
+        return yield* new DeniedError({ ruleset: about(permission, ruleset) })
       }
-      if (!mustAsk) return
+      if (rootRule.action === "deny") {
+        return yield* new DeniedError({ ruleset: about(permission, rootRuleset) })
+      }
+      if (rule.action !== "ask" && rootRule.action !== "ask") continue
+      // An approval answers a question. It lifts no ban.
+      if (evaluate(permission, pattern, approved).action === "allow") isAnswered = true
+      else mustAsk = true
+    }
+    if (mustAsk) return "user"
+    return isAnswered ? "answer" : "rule"
+  })
 
-      const request = { id: ID.ascending(id), ...question }
+  return Service.of({
+    decider,
+
+    ask: Effect.fn("Permission.ask")(function* ({ ruleset, rootRuleset, asCommand, id, ...question }, abort) {
+      if ((yield* decider({ ...question, ruleset, rootRuleset, asCommand })) !== "user") return
+      const { pending } = yield* InstanceState.get(state)
+      const { permission, patterns } = question
+      // The user is told what the consent amounts to.
+      const metadata = asCommand ? { ...question.metadata, asCommand } : question.metadata
+      const request = { id: ID.ascending(id), ...question, metadata }
       yield* Effect.logInfo("asking", { id: request.id, permission, patterns })
       yield* pending.ask(request, events.publish(Event.Asked, request), abort)
     }),
@@ -95,6 +116,7 @@ const make = Effect.gen(function* () {
         approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
 
       const isAllowed = (request: Request) =>
+        request.metadata.asCommand !== true &&
         request.patterns.every((pattern) => evaluate(request.permission, pattern, approved).action === "allow")
       const settlesToo = (request: Request) =>
         request.sessionID === sessionID && (reply === "reject" || (reply === "always" && isAllowed(request)))

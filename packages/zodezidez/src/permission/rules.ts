@@ -17,6 +17,10 @@ export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.
 export const about = (permission: string, ruleset: Ruleset): Ruleset =>
   ruleset.filter((rule) => match(permission, rule.permission))
 
+/** Those that name a permission, and are not for all of them. */
+export const naming = (permission: string, ruleset: Ruleset): Ruleset =>
+  about(permission, ruleset).filter((rule) => rule.permission !== "*")
+
 /** Puts the home directory in place of "~" or "$HOME" at the start of a path. */
 export const expand = (pattern: string) => pattern.replace(/^(?:~|\$HOME)(?=\/|$)/, () => Global.Path.home)
 

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect } from "vitest"
 import * as Permission from "../permission/index.ts"
 import { type Client, chat, isStep, told } from "../testing/chat.ts"
 import * as ModelServer from "../testing/model-server.ts"
+import * as SessionPrompt from "./prompt.ts"
 import * as Session from "./session.ts"
 
 let models: ModelServer.ModelServer
@@ -59,3 +60,71 @@ it.live.each(["the chat itself", "a subagent"])("stricter rules count at once fo
     }),
   ),
 )
+
+const write = (filePath: string) => ({ tool: "write", input: { filePath, content: "a" } })
+
+it.live("what the planning agent may not change, no subagent changes for it, and for others it does", () =>
+  chat(models, { config: { agent: { writer: { mode: "subagent" } } } }, (client) =>
+    Effect.gen(function* () {
+      const sessions = yield* Session.Service
+      const prompts = yield* SessionPrompt.Service
+      const plan = ".zodezidez/plans/a.md"
+      /** Hands the writer a task, in its earlier session if there is one, and gives what came of the two files. */
+      const writing = Effect.fnUntraced(function* (agent: string, file: string, sessionID = client.id) {
+        const [worker] = yield* sessions.children(client.id)
+        reply({
+          tool: "task",
+          input: { description: "Do", prompt: "Do it", subagent_type: "writer", task_id: worker?.id },
+        })
+        reply(write(file), write(plan))
+        reply({ text: "Done." })
+        reply({ text: "Good." })
+        yield* prompts.prompt({ sessionID, agent, parts: [{ type: "text", text: "Go" }] })
+        const [{ id } = worker!] = yield* sessions.children(client.id)
+        const done = (yield* sessions.messages({ sessionID: id })).filter(({ parts }) =>
+          parts.some((part) => part.type === "tool"),
+        )
+        return told(done.at(-1)!).map((line) => line.slice(0, "write completed".length))
+      })
+      const [refused, written] = ["write error: Th", "write completed"]
+
+      expect(yield* writing("plan", "a")).toEqual([refused, written])
+      // A mode that is set in the meantime lifts nothing.
+      for (const { id: sessionID } of yield* sessions.children(client.id)) {
+        yield* sessions.addPermission({ sessionID, permission: [{ permission: "*", pattern: "*", action: "allow" }] })
+      }
+      expect(yield* writing("build", "b")).toEqual([written, written])
+      const { id } = yield* sessions.fork({ sessionID: client.id })
+      expect(yield* writing("plan", "c", id)).toEqual([refused, written])
+      expect(readdirSync(client.directory).sort()).toEqual([".zodezidez", "b"])
+    }),
+  ),
+)
+
+it.live("a tool of the user's own asks where a rule names it", () => {
+  let runs = 0
+  const execute = async () => `run ${++runs}`
+  const hooks = { tool: { deploy: { description: "Deploys", args: {}, execute } } } as object
+  const config = { permission: { "*": "ask", deploy: "ask" } } as const
+  return Effect.gen(function* () {
+    yield* chat(models, { config: { permission: { "*": "ask" } }, hooks }, (client) => {
+      reply({ tool: "deploy", input: {} })
+      reply({ text: "Done." })
+      return client.say("Go")
+    })
+    expect(runs).toBe(1)
+    yield* chat(models, { config, hooks }, (client) =>
+      Effect.gen(function* () {
+        reply({ tool: "deploy", input: {} })
+        const running = yield* Effect.forkChild(client.say("Go"))
+        yield* waitFor(() => expect(client.heard("permission.asked")).toMatchObject([{ permission: "deploy" }]))
+        yield* Permission.use.reply({ requestID: client.heard("permission.asked")[0].id, reply: "reject" })
+        const refused = { status: "error", metadata: { refusal: "permission" } }
+        expect((yield* Fiber.join(running)).parts).toContainEqual(
+          expect.objectContaining({ state: expect.objectContaining(refused) }),
+        )
+      }),
+    )
+    expect(runs).toBe(1)
+  })
+})

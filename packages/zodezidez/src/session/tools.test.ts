@@ -37,7 +37,7 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
     const state = { status: "running" as const, input: {}, time: { start: 1 } }
     let part = partOf(message, { type: "tool", tool: name, callID: "call", state }) as SessionV1.ToolPart
     const completed: Array<unknown> = []
-    const reaches: Array<unknown> = []
+    const running: Array<string> = []
     const tools = yield* SessionTools.Service.use((service) =>
       service.resolve({
         agent,
@@ -48,7 +48,14 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
           message,
           updateToolCall: (_, change) => Effect.sync(() => (part = change(part))),
           completeToolCall: (_, output) => Effect.sync(() => void completed.push(output)),
-          willChange: (reach) => Effect.sync(() => void reaches.push(reach)),
+          changesOf: (callID) => ({
+            willWrite: () => Effect.void,
+            wrote: () => {},
+            running: (work) => {
+              running.push(callID)
+              return work((question) => question)
+            },
+          }),
         },
         bypassAgentCheck: false,
         messages: [],
@@ -60,7 +67,7 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
       try: async () => tools[name]!.execute!(args, options),
       catch: (error) => error as Error,
     })
-    return { result, part, completed, reaches, names: Object.keys(tools) }
+    return { result, part, completed, running, names: Object.keys(tools) }
   }).pipe(
     Effect.provide(
       LayerNode.compile(SessionTools.node, [
@@ -178,8 +185,8 @@ describe("the tools of MCP servers", () => {
         ],
       }))
       const mcp = { tools: () => Effect.succeed({ docs_find: { def, client: find } }) }
-      const { result, names, reaches } = yield* call("docs_find", { what: "it" }, { mcp })
-      expect(reaches).toEqual(["any"])
+      const { result, names, running } = yield* call("docs_find", { what: "it" }, { mcp })
+      expect(running).toEqual(["call"])
       expect(names).toEqual(["read", "docs_find"])
       expect(result).toMatchObject({
         title: "",

@@ -6,7 +6,7 @@ import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { ToolExecutionOptions, ToolSet } from "ai"
 import { Context, Effect, Layer } from "effect"
-import type * as Agent from "../agent/agent.ts"
+import * as Agent from "../agent/agent.ts"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as McpCatalog from "../mcp/catalog.ts"
@@ -19,7 +19,7 @@ import * as ToolJsonSchema from "../tool/json-schema.ts"
 import { callMcpTool } from "../tool/mcp-call.ts"
 import type { PromptOps } from "../tool/prompt-ops.ts"
 import * as ToolRegistry from "../tool/registry.ts"
-import type { ToolContext } from "../tool/tool.ts"
+import type { PermissionRequest, ToolContext, ToolInfo } from "../tool/tool.ts"
 import * as Truncate from "../tool/truncate.ts"
 import { placeFiles } from "./processor/tool-output.ts"
 import type * as SessionProcessor from "./processor.ts"
@@ -34,7 +34,7 @@ export interface ResolveInput {
   readonly rules: Effect.Effect<Permission.Rules>
   readonly model: Provider.Model
   /** Of the message that the calls belong to. */
-  readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall" | "willChange">
+  readonly processor: Pick<SessionProcessor.Handle, "message" | "updateToolCall" | "completeToolCall" | "changesOf">
   /** The user has named a subagent. */
   readonly bypassAgentCheck: boolean
   /** The history as the model sees it in this step. */
@@ -59,9 +59,6 @@ interface Call {
   readonly after: (output: unknown) => Effect.Effect<unknown>
 }
 
-/** The built-in tools that can't tell which files they change. */
-const runsPrograms = new Set(["bash", "task", "execute"])
-
 const make = Effect.gen(function* () {
   const flags = yield* RuntimeFlags.Service
   const mcp = yield* MCP.Service
@@ -79,22 +76,33 @@ const make = Effect.gen(function* () {
     const bridge = yield* EffectBridge.make()
     const truncate = (text: string) => truncation.output(text, {}, agent)
 
+    const ask = (request: PermissionRequest, { callID, abort }: Pick<ToolContext, "callID" | "abort">, by = rules) =>
+      Effect.flatMap(by, (current) =>
+        permissions.ask({ ...request, sessionID, tool: { messageID, callID: callID! }, ...current }, abort),
+      )
+
+    /** The user's own tools ask by themselves or not at all, unless a rule names one. */
+    const askByName = (id: string, context: ToolContext) => {
+      const named = Effect.map(rules, ({ ruleset, rootRuleset = [] }) => ({
+        ruleset: [{ permission: id, pattern: "*", action: "allow" as const }, ...Permission.naming(id, ruleset)],
+        rootRuleset: Permission.naming(id, rootRuleset),
+      }))
+      return ask({ permission: id, patterns: ["*"], always: ["*"], metadata: {} }, context, named)
+    }
+
     const contextOf = (args: unknown, { toolCallId: callID, abortSignal }: Options): ToolContext => {
       const abort = abortSignal ?? new AbortController().signal
       return {
         sessionID,
         messageID,
         callID,
-        agent: agent.name,
+        agent: Agent.keyOf(agent),
         abort,
         messages,
         extra: { model, bypassAgentCheck, promptOps },
         metadata: (update) => processor.updateToolCall(callID, showProgress(args, update)),
-        willChange: processor.willChange,
-        ask: (request) =>
-          Effect.flatMap(rules, (current) =>
-            permissions.ask({ ...request, sessionID, tool: { messageID, callID }, ...current }, abort),
-          ),
+        changes: processor.changesOf(callID),
+        ask: (request) => ask(request, { callID, abort }),
       }
     }
 
@@ -130,8 +138,9 @@ const make = Effect.gen(function* () {
         ToolJsonSchema.fromTool(each),
         Effect.fnUntraced(function* ({ args, context, before, after }) {
           yield* before
-          if (each.isCustom || runsPrograms.has(each.id)) yield* processor.willChange("any")
-          const output = placeFiles(yield* each.execute(args, context), ids)
+          if (each.isCustom) yield* askByName(each.id, context)
+          const run = each.isCustom ? runCustom(each, args, context) : each.execute(args, context)
+          const output = placeFiles(yield* run, ids)
           yield* after(output)
           return output
         }),
@@ -165,7 +174,6 @@ const make = Effect.gen(function* () {
         entry.def.description ?? "",
         McpCatalog.modelSchema(entry.def),
         Effect.fnUntraced(function* ({ args, context }) {
-          yield* processor.willChange("any")
           const call = { plugin, key, tool: entry, args, callID: context.callID!, context }
           const { content, metadata } = yield* callMcpTool({ ...call, present: McpCatalog.toModelResult })
           const { texts, attachments } = fromToolResult(content)
@@ -182,6 +190,11 @@ const make = Effect.gen(function* () {
 
   return Service.of({ resolve })
 })
+
+/** Nobody knows which files it changes. What the user does while it asks is not its doing. */
+const runCustom = ({ execute }: ToolInfo, args: unknown, context: ToolContext) =>
+  context.changes?.running((pause) => execute(args, { ...context, ask: (request) => pause(context.ask(request)) })) ??
+  execute(args, context)
 
 /** A call that has ended stays as it is. */
 const showProgress =

@@ -5,6 +5,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as Ripgrep from "@zodezidez/core/ripgrep"
 import { Effect, Layer, type Scope } from "effect"
+import * as Config from "../config/config.ts"
 import * as Format from "../format/index.ts"
 import type { Diagnostic } from "../lsp/diagnostic.ts"
 import * as LSP from "../lsp/lsp.ts"
@@ -23,6 +24,8 @@ interface Options {
   readonly diagnostics?: (directory: string) => Readonly<Record<string, ReadonlyArray<Diagnostic>>>
   /** The instruction files that belong to every file, by path. */
   readonly instructions?: Files
+  /** Those that the configuration names. */
+  readonly plugins?: ReadonlyArray<string>
 }
 
 export const errorIn = (message: string): Diagnostic => ({
@@ -32,7 +35,14 @@ export const errorIn = (message: string): Diagnostic => ({
 })
 
 /** A project in a folder of its own, with everything that happened in it. */
-export const project = ({ files, format, diagnostics, instructions = {}, directory = folder(files) }: Options = {}) => {
+export const project = ({
+  files,
+  format,
+  diagnostics,
+  instructions = {},
+  plugins = [],
+  directory = folder(files),
+}: Options = {}) => {
   const { published, layer: events } = recordEvents()
   const asked: Array<Tool.PermissionRequest> = []
   const path = (name: string) => join(directory, name)
@@ -40,6 +50,7 @@ export const project = ({ files, format, diagnostics, instructions = {}, directo
     LayerNode.compile(LayerNode.group([FSUtil.node, Ripgrep.node])),
     toolServices,
     events,
+    Layer.mock(Config.Service, { get: () => Effect.succeed({ plugin: plugins }) }),
     Layer.mock(Format.Service, {
       file: (file) =>
         Effect.sync(() => {

@@ -10,8 +10,15 @@ import { setTimeout as sleep } from "node:timers/promises"
 export type Step =
   | { readonly text: string }
   | { readonly reasoning: string }
-  /** Gemini signs its calls. */
-  | { readonly tool: string; readonly input: unknown; readonly id?: string; readonly signature?: string }
+  | {
+      readonly tool: string
+      readonly input: unknown
+      readonly id?: string
+      /** Gemini signs its calls. */
+      readonly signature?: string
+      /** Only so many characters of the input arrive. */
+      readonly length?: number
+    }
   /** Sends nothing for so many milliseconds; with `Infinity`, until the client gives up. */
   | { readonly pause: number }
   /** Sends nothing until the test lets it go on. */
@@ -132,8 +139,8 @@ export const stream = async (response: ServerResponse, model: string, steps: Rea
     if ("reasoning" in step) choose({ role: "assistant", reasoning_content: step.reasoning })
     if ("tool" in step) {
       const index = calls++
-      const { tool: name, input, id = `call_${index}`, signature } = step
-      const json = JSON.stringify(input)
+      const { tool: name, input, id = `call_${index}`, signature, length } = step
+      const json = JSON.stringify(input).slice(0, length)
       // Arguments come in pieces.
       const half = Math.ceil(json.length / 2)
       const extra_content = signature && { google: { thought_signature: signature } }

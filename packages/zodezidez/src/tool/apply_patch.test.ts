@@ -59,6 +59,17 @@ describe("a patch", () => {
     })
   })
 
+  it.effect("takes what a command takes when one of its files decides what runs", () => {
+    const { call, asked } = project({ files: { a: "a\n" } })
+    return Effect.gen(function* () {
+      yield* call(
+        ApplyPatchTool,
+        patch("*** Add File: b", "+b", ...move("a", ".git/hooks/post-commit"), "@@", "-a", "+b"),
+      )
+      expect(asked).toMatchObject([{ patterns: ["b", "a", ".git/hooks/post-commit"], always: [], asCommand: true }])
+    })
+  })
+
   it.effect("builds each section on those before it", () => {
     const { call, path, read } = project({ directory: folder({ a: "one\ntwo\n" }, 0o755) })
     const sections = [update("a", "one", "1"), update("a", "two", "2"), move("a", "b"), update("b", "1", "one")]

@@ -140,13 +140,16 @@ export const ApplyPatchTool = Tool.define(
       const patterns = yield* Effect.promise(() => patternsOf(instance, steps))
       const filepath = paths.map((path) => worktreePath(instance, path)).join(", ")
       const metadata = { filepath, ...describeSteps(instance, steps) }
-      yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata })
+      yield* files.ask(context, paths, patterns, metadata)
+      // One that fails may have changed some of its files.
+      const report = ({ filePath, movePath = filePath }: Step) =>
+        Effect.sync(() => context.changes?.wrote(filePath, movePath))
       const ensureUnchanged = Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot))
       const done = yield* ensureUnchanged.pipe(
-        Effect.andThen(context.willChange?.(paths) ?? Effect.void),
-        // `willChange` may have waited for a snapshot.
+        Effect.andThen(context.changes?.willWrite(...paths) ?? Effect.void),
+        // `willWrite` may have waited for a snapshot.
         Effect.andThen(ensureUnchanged),
-        Effect.andThen(Effect.forEach(steps, (step) => perform(step))),
+        Effect.andThen(Effect.forEach(steps, (step) => Effect.ensuring(perform(step), report(step)))),
         // A patch that is cut short leaves some files changed and others not.
         Effect.uninterruptible,
       )

@@ -10,7 +10,8 @@ import * as Instruction from "../session/instruction.ts"
 import { isPdfAttachment, sniffAttachmentMime } from "../util/media.ts"
 import { assertExternalDirectory } from "./file/external-directory.ts"
 import { absolutePath, rulePaths, worktreePath } from "./file/project-path.ts"
-import { DEFAULT_READ_LIMIT, lineReader, MAX_BYTES, type Window } from "./file/read-lines.ts"
+import { DEFAULT_READ_LIMIT, lineReader } from "./file/read-lines.ts"
+import { directoryResult, fileResult } from "./file/read-page.ts"
 import * as Tool from "./tool.ts"
 
 const description = `Reads a file or a directory of the local file system. Returns an error if the path does not exist.
@@ -54,59 +55,6 @@ export const isBinaryFile = (path: string, sample: Uint8Array) => {
   if (binaryExtensions.has(extname(path).toLowerCase())) return true
   const control = sample.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
   return control.includes(0) || control.length > sample.length * 0.3
-}
-
-const preview = (lines: ReadonlyArray<string>) => lines.slice(0, 20).join("\n")
-
-const page = (path: string, type: "file" | "directory", lines: ReadonlyArray<string>, note: string) => {
-  const tag = type === "file" ? "content" : "entries"
-  return `<path>${path}</path>\n<type>${type}</type>\n<${tag}>\n${lines.join("\n")}\n\n${note}\n</${tag}>`
-}
-
-const directoryResult = (path: string, all: ReadonlyArray<string>, offset: number, limit: number) => {
-  const entries = all.slice(offset - 1, offset - 1 + limit)
-  const next = offset + entries.length
-  const truncated = next <= all.length
-  const note = truncated
-    ? `(Showing ${entries.length} of ${all.length} entries. Use 'offset' parameter to read beyond entry ${next})`
-    : `(${all.length} entries)`
-  return {
-    output: page(path, "directory", entries, note),
-    metadata: {
-      preview: preview(entries),
-      truncated,
-      loaded: [],
-      display: { type: "directory", path, entries, offset, totalEntries: all.length, truncated },
-    },
-  }
-}
-
-const fileNote = ({ raw, count, cut, more, offset }: Window) => {
-  const last = offset + raw.length - 1
-  const next = `Use offset=${last + 1} to continue.`
-  if (cut) return `(Output capped at ${MAX_BYTES / 1024} KB. Showing lines ${offset}-${last}. ${next})`
-  return more ? `(Showing lines ${offset}-${last} of ${count}. ${next})` : `(End of file - total ${count} lines)`
-}
-
-const fileResult = (path: string, window: Window, instructions: ReadonlyArray<Instruction.Loaded>) => {
-  const { raw, count, cut, more, offset } = window
-  const lines = raw.map((line, index) => `${offset + index}: ${line}`)
-  const texts = instructions.map(({ content }) => content).join("\n\n")
-  const truncated = more || cut
-  const display = {
-    type: "file",
-    path,
-    text: raw.join("\n"),
-    lineStart: offset,
-    lineEnd: offset + raw.length - 1,
-    totalLines: count,
-    truncated,
-  }
-  return {
-    output:
-      page(path, "file", lines, fileNote(window)) + (texts && `\n\n<system-reminder>\n${texts}\n</system-reminder>`),
-    metadata: { preview: preview(raw), truncated, loaded: instructions.map(({ filepath }) => filepath), display },
-  }
 }
 
 const attachmentResult = (mime: string, bytes: Uint8Array) => {

@@ -2,20 +2,21 @@
 // waits for it, or leaves it in the background, from where its result comes to the calling session as a message.
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
+import { isDeepStrictEqual } from "node:util"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { optional } from "@zodezidez/schema/base"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect, Schema } from "effect"
 import * as Agent from "../agent/agent.ts"
-import { deriveSubagentSessionPermission } from "../agent/subagent-permissions.ts"
+import { deriveSubagentSessionPermission, limitsOfCaller, withCallerLimits } from "../agent/subagent-permissions.ts"
 import * as BackgroundJob from "../background/job.ts"
 import * as Config from "../config/config.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as Session from "../session/session.ts"
 import { fromSchema } from "./json-schema.ts"
 import type { PromptOps } from "./prompt-ops.ts"
-import { refusalOf } from "./refusal.ts"
+import { isRefusal, storedRefusal } from "./refusal.ts"
 import { BACKGROUND_STARTED, BACKGROUND_UPDATED, renderOutput } from "./task-output.ts"
 import * as Tool from "./tool.ts"
 
@@ -71,13 +72,13 @@ const run = Effect.fn("TaskTool.runTask")(function* (task: Task) {
   const { args, ops, agent, sessionID } = task
   const parts = yield* ops.resolvePromptParts(args.prompt)
   const messageID = SessionV1.MessageID.ascending()
-  const answer = yield* ops.prompt({ sessionID, messageID, ...modelOf(task), agent: agent.name, parts })
+  const answer = yield* ops.prompt({ sessionID, messageID, ...modelOf(task), agent: Agent.keyOf(agent), parts })
   const error = answer.info.role === "assistant" ? answer.info.error : undefined
   if (error && !cutShort.has(error.name)) {
     return yield* Tool.fail(`The subagent failed (task_id: ${sessionID}): ${errorMessage(error)}`)
   }
   for (const part of answer.parts) {
-    const refusal = part.type === "tool" && part.state.status === "error" && refusalOf(part.state.error)
+    const refusal = part.type === "tool" && part.state.status === "error" && storedRefusal(part.state.metadata)
     if (refusal) return yield* refusal
   }
   return answer.parts.findLast((part) => part.type === "text")?.text ?? ""
@@ -118,13 +119,27 @@ export const TaskTool = Tool.define(
       return yield* sessions.create({
         parentID,
         title: `${args.description} (@${agent.name} subagent)`,
-        agent: agent.name,
+        agent: Agent.keyOf(agent),
         permission: deriveSubagentSessionPermission({
           parent,
           subagent: agent.permission,
           primaryTools: experimental?.primary_tools ?? [],
         }),
       })
+    })
+
+    /** Also an earlier session works for the one who calls now. */
+    const assign = Effect.fnUntraced(function* (
+      session: Session.Info,
+      { sessionID, parentID, agent }: SessionV1.Assistant,
+    ) {
+      // The answer to a task that the user has given bears the subagent's name.
+      const request = yield* sessions.findMessage(sessionID, ({ info }) => info.id === parentID)
+      const caller = request?.info.agent ?? agent
+      const limits = limitsOfCaller(caller, yield* sessions.get(sessionID), yield* agents.get("plan"))
+      const metadata = withCallerLimits(session, limits)
+      if (isDeepStrictEqual(metadata, session.metadata ?? {})) return
+      yield* sessions.setMetadata({ sessionID: session.id, metadata })
     })
 
     /** Posts the result of a background task into the calling session, which goes on with it. */
@@ -185,7 +200,8 @@ export const TaskTool = Tool.define(
         Effect.onInterrupt(Effect.raceFirst(ended, jobs.waitForPromotion(sessionID)), () => stop),
       )
       if (job?.metadata?.background) return running("Background task started", BACKGROUND_STARTED)
-      if (job?.status === "error") return yield* refusalOf(job.error) ?? Tool.fail(job.error || "Task failed")
+      if (isRefusal(job?.failure)) return yield* Effect.fail(job.failure)
+      if (job?.status === "error") return yield* Tool.fail(job.error || "Task failed")
       if (job?.status === "cancelled") return yield* Tool.fail("Task cancelled")
       return result(renderOutput({ sessionID, state: "completed", text: job?.output ?? "" }))
     })
@@ -218,8 +234,9 @@ export const TaskTool = Tool.define(
       if (!ops) return yield* Tool.fail("TaskTool requires promptOps in ctx.extra")
 
       const known = yield* earlier(args.task_id, [context.sessionID, ...ancestors])
-      const { id: sessionID } = known ?? (yield* create(args, context.sessionID, agent))
-      return yield* perform({ args, context, ops, agent, caller: message.info, sessionID })
+      const session = known ?? (yield* create(args, context.sessionID, agent))
+      yield* assign(session, message.info)
+      return yield* perform({ args, context, ops, agent, caller: message.info, sessionID: session.id })
     })
 
     return {

@@ -1,6 +1,7 @@
 // The contract of the tools that the model can call: what a tool declares, what a call of it is given, and what every
 // call goes through. Arguments are checked before the tool runs, and output too long for the model is shortened after.
 import * as AppProcess from "@zodezidez/core/process"
+import type { Reports } from "@zodezidez/core/snapshot/step-changes"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
@@ -12,7 +13,11 @@ import * as Truncate from "./truncate.ts"
 
 export type Metadata = Readonly<Record<string, any>>
 
-export type PermissionRequest = Pick<PermissionV1.Request, "permission" | "patterns" | "always" | "metadata">
+export interface PermissionRequest
+  extends Pick<PermissionV1.Request, "permission" | "patterns" | "always" | "metadata"> {
+  /** It takes what a command takes as well, and the user is asked each time. */
+  readonly asCommand?: boolean
+}
 
 /** What a call is given. Tools only read it. */
 export interface ToolContext {
@@ -41,8 +46,8 @@ export interface ToolContext {
     | undefined
   /** Shows a title and metadata on the call while it runs. */
   readonly metadata: (update: { readonly title?: string; readonly metadata?: Metadata }) => Effect.Effect<void>
-  /** Names the files that the call is about to write or delete, so that a revert takes these back and no others. */
-  readonly willChange?: ((paths: ReadonlyArray<string>) => Effect.Effect<void>) | undefined
+  /** Where the call tells what it changes, so that a revert takes that back and nothing else. */
+  readonly changes?: Reports | undefined
   /** Asks the user, unless a rule decides. Fails when the answer is no. An abort withdraws it and interrupts the call. */
   readonly ask: (request: PermissionRequest) => Effect.Effect<void, Error>
 }

@@ -59,6 +59,28 @@ describe("output", () => {
   )
 })
 
+it.effect("A result that is larger than the model's context keeps its ends, and leaves room for others", () =>
+  run((truncate) =>
+    Effect.gen(function* () {
+      const numbers = (from: number) => Array.from({ length: 1000 }, (_, index) => from + index).join("\n")
+      const room = new Truncate.Room(2400, 0.5)
+      const sizes: Array<number> = []
+      for (const from of [1000, 2000, 3000]) {
+        const metadata: Readonly<Record<string, unknown>> = { code: 0 }
+        const result = yield* truncate.fit({ output: numbers(from), metadata }, room)
+        const [head, path, tail] = result.output.split(/\n\n\.\.\.the middle was left out.*: (.*)\n.*\n\n/)
+        expect([head!.split("\n")[0], tail!.split("\n").at(-1)]).toEqual([`${from}`, `${from + 999}`])
+        expect(readFileSync(path!, "utf8")).toBe(numbers(from))
+        expect(result.metadata).toEqual({ code: 0, truncated: true, outputPath: path })
+        sizes.push(head!.length + tail!.length)
+      }
+      expect(sizes.map((size) => Math.round(size / 100))).toEqual([12, 6, 3])
+      const small = { output: "Done", metadata: {} }
+      expect(yield* truncate.fit(small, room)).toBe(small)
+    }),
+  ),
+)
+
 describe("the limits", () => {
   it.effect("come from the configuration one by one", () =>
     run(

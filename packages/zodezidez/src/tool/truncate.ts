@@ -5,15 +5,19 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { removeExpired } from "@zodezidez/core/tool/saved-outputs"
+import * as Token from "@zodezidez/core/util/token"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer, Option, Schedule } from "effect"
 import * as Config from "../config/config.ts"
 import { evaluate } from "../permission/rules.ts"
 import { DIR, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
+import { shortenFile } from "./file/read-page.ts"
+import { type Room, withoutMiddle } from "./truncate/room.ts"
 import { type Direction, type Limits, shorten } from "./truncate/shorten.ts"
 import { ToolID } from "./truncate/tool-id.ts"
 
 export { DIR, GLOB, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
+export { Room } from "./truncate/room.ts"
 export type { Direction, Limits } from "./truncate/shorten.ts"
 
 export interface Options extends Partial<Limits> {
@@ -32,11 +36,18 @@ export interface Reader {
   readonly permission: PermissionV1.Ruleset
 }
 
+interface Fitting {
+  readonly output: string
+  readonly metadata: Readonly<Record<string, any>>
+}
+
 export interface Interface {
   /** The limits of the current instance. */
   readonly limits: () => Effect.Effect<Limits>
   /** The text as the model gets it. The agent decides only which advice goes with a shortened one. */
   readonly output: (text: string, options?: Options, agent?: Reader) => Effect.Effect<Result>
+  /** A result that is too large for a model's context is shortened further, and says how to read the rest. */
+  readonly fit: <R extends Fitting>(result: R, room: Room) => Effect.Effect<R>
   /** Keeps a whole output, and gives the path of its file. */
   readonly write: (text: string) => Effect.Effect<string>
   readonly cleanup: () => Effect.Effect<void>
@@ -90,6 +101,19 @@ export const make = Effect.gen(function* () {
     return { content, truncated: true as const, outputPath }
   })
 
+  const fit = Effect.fn("Truncate.fit")(function* <R extends Fitting>(result: R, room: Room) {
+    const { output: text, metadata } = result
+    const starts = Token.starts(text)
+    const granted = room.take(starts.length)
+    if (granted === starts.length) return result
+    const page = shortenFile(result, starts[granted]!)
+    if (page) return page
+    const outputPath: string = metadata.outputPath ?? (yield* write(text))
+    const notice = `...the middle was left out to fit your context. All of it is saved to: ${outputPath}\nUse Grep to search it, or Read with offset/limit to view specific sections...`
+    const output = withoutMiddle(text, starts, granted, notice)
+    return { ...result, output, metadata: { ...metadata, truncated: true, outputPath } }
+  })
+
   const cleanup = Effect.fn("Truncate.cleanup")(() => removeExpired(fs, DIR))
 
   yield* cleanup().pipe(
@@ -99,7 +123,7 @@ export const make = Effect.gen(function* () {
     Effect.forkScoped,
   )
 
-  return Service.of({ limits, output, write, cleanup })
+  return Service.of({ limits, output, fit, write, cleanup })
 })
 
 export const layer = Layer.effect(Service, make)

@@ -45,6 +45,19 @@ describe("a file is written", () => {
     })
   })
 
+  it.effect("which takes what a command takes where the file decides what runs", () => {
+    const directory = folder()
+    const { call, asked } = project({ directory, plugins: [`file://${directory}/plugin.ts`, "package"] })
+    return Effect.gen(function* () {
+      for (const filePath of ["a", ".git/config", "plugin.ts"]) yield* call(WriteTool, { filePath, content: "a" })
+      expect(asked.map(({ always, asCommand }) => [always, asCommand])).toEqual([
+        [["*"], undefined],
+        [[], true],
+        [[], true],
+      ])
+    })
+  })
+
   it.effect("unless it appeared while the user was asked", () => {
     const { refusal, path, read } = project()
     const ask = () => Effect.sync(() => writeFileSync(path("a"), "theirs"))
@@ -83,6 +96,7 @@ it.live("with a language server, the answer names a type error until it is gone"
   const services = Layer.mergeAll(
     LayerNode.compile(LayerNode.group([FSUtil.node, Format.node, LSP.node, EventV2Bridge.node]), replacements),
     toolServices,
+    config,
   )
   return Effect.gen(function* () {
     const { execute } = yield* Tool.init(yield* WriteTool)

@@ -3,6 +3,7 @@
 import { basename, dirname, join, posix, resolve } from "node:path"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Effect, Schema } from "effect"
+import * as Config from "../../config.ts"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as FileMutation from "../../file-mutation.ts"
 import * as FSUtil from "../../fs-util.ts"
@@ -63,7 +64,7 @@ const make = Effect.gen(function* () {
   const paths = yield* LocationMutation.Service
   const files = yield* FileMutation.Service
   const { directory } = yield* Location.Service
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forFiles
 
   /** To delete a link is to remove the link, so that is what must be approved. */
   const locate = Effect.fnUntraced(function* (hunk: Hunk): Effect.fn.Return<Located, LocationMutation.Failure> {
@@ -135,5 +136,13 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/apply-patch",
   layer: Tools.registered("apply_patch", make),
-  deps: [Tools.node, LocationMutation.node, FileMutation.node, FSUtil.node, Location.node, Permission.node],
+  deps: [
+    Tools.node,
+    LocationMutation.node,
+    FileMutation.node,
+    FSUtil.node,
+    Location.node,
+    Permission.node,
+    Config.node,
+  ],
 })

@@ -1,10 +1,14 @@
 // How a tool asks for the permissions of one call.
 import { Effect } from "effect"
+import { pluginPaths } from "../../config/plugin/paths.ts"
+import * as Config from "../../config.ts"
+import * as Location from "../../location.ts"
 import * as LocationMutation from "../../location-mutation.ts"
+import { touchCommands } from "../../permission/command-places.ts"
 import * as Permission from "../../permission.ts"
 import type * as Tool from "../tool.ts"
 
-type Wanted = Pick<Permission.AssertInput, "action" | "resources" | "parts" | "save" | "metadata">
+type Wanted = Pick<Permission.AssertInput, "action" | "resources" | "parts" | "save" | "metadata" | "asCommand">
 
 export const make = Permission.Service.useSync((permission) => {
   const ask = ({ sessionID, agent, assistantMessageID, toolCallID }: Tool.Context, wanted: Wanted) =>
@@ -24,11 +28,31 @@ export const make = Permission.Service.useSync((permission) => {
     return Effect.forEach(outside.values(), (each) => ask(context, LocationMutation.externalDirectoryPermission(each)))
   }
 
-  /** Everything that it takes to change these files. */
-  const edit = (context: Tool.Context, ...targets: ReadonlyArray<LocationMutation.Resolution>) => {
-    const resources = [...new Set(targets.map(({ resource }) => resource))]
-    return Effect.andThen(reach(context, ...targets), ask(context, { action: "edit", resources, save: ["*"] }))
-  }
+  return { ask, reach }
+})
 
-  return { ask, reach, edit }
+/** For the tools that change files. */
+export const forFiles = Effect.gen(function* () {
+  const { ask, reach } = yield* make
+  const config = yield* Config.Service
+  const { directory } = yield* Location.Service
+
+  const plugins = Effect.map(config.entries(), (entries) =>
+    entries.flatMap((entry) => (entry.type === "document" ? pluginPaths(entry, directory) : [])),
+  )
+
+  /** Everything that it takes to change these files. */
+  const edit = Effect.fnUntraced(function* (
+    context: Tool.Context,
+    ...targets: ReadonlyArray<LocationMutation.Resolution>
+  ) {
+    const resources = [...new Set(targets.map(({ resource }) => resource))]
+    const paths = targets.map(({ canonical }) => canonical)
+    const surroundings = { directory, plugins: yield* plugins }
+    const asCommand = yield* Effect.promise(() => touchCommands(paths, surroundings))
+    yield* reach(context, ...targets)
+    yield* ask(context, { action: "edit", resources, ...(asCommand ? { asCommand } : { save: ["*"] }) })
+  })
+
+  return { edit }
 })

@@ -8,7 +8,7 @@ const texts = (items: ReadonlyArray<{ text: string }>) => items.map(({ text }) =
 
 it.live("gives the output and the exit code, and may have changed any file", () =>
   Effect.gen(function* () {
-    const { call, settle, step, path } = yield* project({ "sub/a": "" })
+    const { call, settle, written, path } = yield* project({ "sub/a": "" })
     vi.stubEnv("ZODEZIDEZ_SERVER_PASSWORD", "hush")
     onTestFinished(() => void vi.unstubAllEnvs())
     const command = "cat; echo $PWD$ZODEZIDEZ_SERVER_PASSWORD >&2; exit 3"
@@ -16,7 +16,7 @@ it.live("gives the output and the exit code, and may have changed any file", () 
     expect(texts(result.value as never)).toEqual([`${path("sub")}\n`, "Command exited with code 3."])
     expect(output?.structured).toStrictEqual({ exit: 3, truncated: false })
     expect(texts(yield* call("bash", { command: "true" }))[0]).toBe("(no output)")
-    expect(step.written()).toBeUndefined()
+    expect(written()).toBeUndefined()
 
     const flood = yield* settle("bash", { command: "yes | head -c 2000000" })
     expect(flood.output?.structured).toEqual({ exit: 0, truncated: true })

@@ -103,7 +103,8 @@ const make = Effect.gen(function* () {
     const shell = Config.latest(yield* config.entries(), "shell") ?? defaultShell()
     const child = ChildProcess.make(command, [], { cwd, shell, stdin: "ignore", forceKillAfter: "3 seconds" })
     const running = processes.run(child, { combineOutput: true, maxOutputBytes: MAX_CAPTURE_BYTES })
-    const result = yield* Effect.timeoutOption(running, timeout)
+    const ending = Effect.timeoutOption(running, timeout)
+    const result = yield* context.changes?.running(() => ending) ?? ending
     const output = Option.isSome(result) ? ended(result.value) : timedOut(timeout)
     return warnings.length > 0 ? { ...output, warnings } : output
   })
@@ -115,6 +116,7 @@ const make = Effect.gen(function* () {
     structured: StructuredOutput,
     toStructuredOutput: ({ output: { exit, truncated, timeout } }) => ({ exit, truncated, timeout }),
     toModelOutput: ({ output }) => [...Tool.text(output.output), ...Tool.text(status(output))],
+    reportsWrites: true,
     execute: (input, context) => run(input, context).pipe(Tool.orFail(`Unable to execute command: ${input.command}`)),
   })
 })

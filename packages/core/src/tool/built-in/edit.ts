@@ -2,10 +2,14 @@
 import { optional } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Effect, Schema } from "effect"
+import * as Config from "../../config.ts"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as FileMutation from "../../file-mutation.ts"
 import * as FSUtil from "../../fs-util.ts"
+import * as Location from "../../location.ts"
 import * as LocationMutation from "../../location-mutation.ts"
+import { layOver } from "../../patch/lay-over.ts"
+import { withPlainBreaks } from "../../patch/line-breaks.ts"
 import * as Permission from "../../permission.ts"
 import * as Bom from "../../util/bom.ts"
 import * as Cut from "../../util/cut.ts"
@@ -37,9 +41,11 @@ const previewLines = (text: string, prefix: string) => {
   return [...shown, ...(lines.length > PREVIEW_LINES ? ["..."] : [])].map((line) => prefix + line)
 }
 
-const replace = (text: string, { oldString, newString, replaceAll }: Input) => {
-  const ending = text.includes("\r\n") ? "\r\n" : "\n"
-  const pieces = text.split(toLines(oldString).join(ending))
+const replace = (content: string, { oldString, newString, replaceAll }: Input) => {
+  const { text, slice, inPlaceOf } = withPlainBreaks(content)
+  const [old, next] = [toLines(oldString), toLines(newString)]
+  const { length } = old.join("\n")
+  const pieces = text.split(old.join("\n"))
   const replacements = pieces.length - 1
   if (replacements === 0) {
     return Tool.fail(
@@ -51,14 +57,20 @@ const replace = (text: string, { oldString, newString, replaceAll }: Input) => {
       "Found multiple exact matches for oldString. Provide more surrounding context or set replaceAll to true.",
     )
   }
-  return Effect.succeed({ replaced: pieces.join(toLines(newString).join(ending)), replacements })
+  let [replaced, position] = ["", 0]
+  for (const piece of pieces.slice(0, -1)) {
+    const start = position + piece.length
+    replaced += slice(position, start) + inPlaceOf(start, start + length, layOver(old, old, next))
+    position = start + length
+  }
+  return Effect.succeed({ replaced: replaced + slice(position), replacements })
 }
 
 const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const paths = yield* LocationMutation.Service
   const files = yield* FileMutation.Service
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forFiles
 
   const edit = Effect.fnUntraced(function* (input: Input, context: Tool.Context) {
     const { path, oldString, newString } = input
@@ -103,5 +115,13 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/edit",
   layer: Tools.registered("edit", make),
-  deps: [Tools.node, LocationMutation.node, FileMutation.node, FSUtil.node, Permission.node],
+  deps: [
+    Tools.node,
+    LocationMutation.node,
+    FileMutation.node,
+    FSUtil.node,
+    Permission.node,
+    Location.node,
+    Config.node,
+  ],
 })

@@ -22,7 +22,7 @@ describe.each([
 ])("$tool", ({ tool, input, refusal }) => {
   it.live("asks before it changes a file, keeps its mark, and reports it", () =>
     Effect.gen(function* () {
-      const { call, read, path, asked, requested, step } = yield* project({ a: "\uFEFFold\n" })
+      const { call, read, path, asked, requested, written } = yield* project({ a: "\uFEFFold\n" })
       const outside = folderWith({ b: "old\n" })
       const b = join(outside, "b")
       yield* call(tool, input(path("a")))
@@ -30,24 +30,42 @@ describe.each([
       expect([read("a"), readFileSync(b, "utf8")]).toEqual(["\uFEFFnew\n", "new\n"])
       expect(requested()).toEqual(["edit a", `external_directory ${outside}/*`, `edit ${b}`])
       expect(asked[0]).toMatchObject({ save: ["*"], source: { type: "tool", messageID: "msg_1", callID: "call_1" } })
-      expect(step.written()).toEqual(new Set([path("a"), b]))
+      expect(written()).toEqual(new Set([path("a"), b]))
     }),
   )
 
   it.live("changes nothing that it may not", () =>
     Effect.gen(function* () {
       const rules = [rule("deny", "edit", "denied"), rule("allow", "edit", "pipe")]
-      const { call, read, path, step } = yield* project({ a: "old\n", denied: "old\n" }, { rules, answer: "reject" })
+      const { call, read, path, written } = yield* project({ a: "old\n", denied: "old\n" }, { rules, answer: "reject" })
       symlinkSync(folderWith({ b: "old\n" }), path("out"))
       execFileSync("mkfifo", [path("pipe")])
       for (const name of ["denied", "../a", "out/b", "pipe"]) expect(yield* call(tool, input(name))).toContain(refusal)
       const declined = yield* Effect.catchDefect(call(tool, input("a")), Effect.succeed)
       expect(declined).toBeInstanceOf(Permission.DeclinedError)
       expect(["a", "denied", "out/b"].map(read)).toEqual(["old\n", "old\n", "old\n"])
-      expect(step.written()).toEqual(new Set())
+      expect(written()).toEqual(new Set())
     }),
   )
 })
+
+it.live.each([
+  { bash: "ask" as const, asked: ["edit a", "edit .git/config", "edit .git/config"] },
+  { bash: "allow" as const, asked: ["edit a"] },
+  { bash: "deny" as const, asked: ["edit a"], refusal: "Unable to write .git/config" },
+])("a change that decides what runs takes what a command takes: $bash", ({ bash, asked, refusal }) =>
+  Effect.gen(function* () {
+    const { call, requested } = yield* project(
+      {},
+      { rules: [rule("ask", "edit"), rule(bash, "bash")], answer: "always" },
+    )
+    for (const path of ["a", "b", ".git/config", ".git/config"]) {
+      const answer = yield* call("write", { path, content: "" })
+      expect(answer).toContain((path.startsWith(".") && refusal) || "successfully")
+    }
+    expect(requested()).toEqual(asked)
+  }),
+)
 
 it.live("write creates a file with its folders", () =>
   Effect.gen(function* () {
@@ -59,10 +77,10 @@ it.live("write creates a file with its folders", () =>
 it.live.each([
   { before: "foo\n", oldString: "foo", newString: "$&-$1", after: "$&-$1\n", says: "1\n```diff\n-foo\n+$&-$1\n```" },
   {
-    before: "a\r\nb\r\n",
+    before: "0\na\r\nb\r\n",
     oldString: "a\nb",
     newString: "c\nd",
-    after: "c\r\nd\r\n",
+    after: "0\nc\r\nd\r\n",
     says: "Edited file successfully: a",
   },
   { before: "aaaaa", oldString: "aa", newString: "b", replaceAll: true, after: "bba", says: "Replacements: 2" },
@@ -122,14 +140,14 @@ describe("apply_patch", () => {
     {
       input: patch(...add, "*** Add File: ./a", "+b"),
       says: "Patch partially applied before failing at ./a. Applied: new",
-      written: ["new"],
+      applied: ["new"],
     },
-  ])("fails: $says", ({ input, says, written = [] }) =>
+  ])("fails: $says", ({ input, says, applied = [] }) =>
     Effect.gen(function* () {
-      const { call, read, path, directory, step } = yield* project({ a: "a\n" })
+      const { call, read, path, directory, written } = yield* project({ a: "a\n" })
       expect(yield* call("apply_patch", input)).toBe(says)
-      expect([read("a"), readdirSync(directory)]).toEqual(["a\n", ["a", ...written]])
-      expect(step.written()).toEqual(new Set(written.map(path)))
+      expect([read("a"), readdirSync(directory)]).toEqual(["a\n", ["a", ...applied]])
+      expect(written()).toEqual(new Set(applied.map(path)))
     }),
   )
 })

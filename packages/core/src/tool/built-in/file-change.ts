@@ -22,13 +22,13 @@ export const readText = Effect.fnUntraced(function* (fs: FSUtil.Interface, path:
  * is undone.
  */
 export const reported =
-  ({ willWrite, wrote }: Tool.Context, { canonical }: FileMutation.Target) =>
+  ({ changes }: Tool.Context, { canonical }: FileMutation.Target) =>
   <A, E>(mutation: Effect.Effect<A, E>) =>
     Effect.andThen(
-      willWrite?.(canonical) ?? Effect.void,
+      changes?.willWrite(canonical) ?? Effect.void,
       Effect.onExit(mutation, (exit) =>
         Effect.sync(() => {
-          if (!Exit.hasFails(exit)) wrote?.(canonical)
+          if (!Exit.hasFails(exit)) changes?.wrote(canonical)
         }),
       ),
     )

@@ -1,7 +1,9 @@
 // The tool that writes a whole file.
 import { Effect, Schema } from "effect"
+import * as Config from "../../config.ts"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as FileMutation from "../../file-mutation.ts"
+import * as Location from "../../location.ts"
 import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
 import * as Tool from "../tool.ts"
@@ -12,7 +14,7 @@ import { pathHint, reported } from "./file-change.ts"
 const make = Effect.gen(function* () {
   const paths = yield* LocationMutation.Service
   const files = yield* FileMutation.Service
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forFiles
 
   const tool = Tool.make({
     description:
@@ -44,5 +46,5 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/write",
   layer: Tools.registered("write", make),
-  deps: [Tools.node, LocationMutation.node, FileMutation.node, Permission.node],
+  deps: [Tools.node, LocationMutation.node, FileMutation.node, Permission.node, Location.node, Config.node],
 })

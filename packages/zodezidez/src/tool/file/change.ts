@@ -2,6 +2,7 @@
 // written is what they saw, and only over the file that they saw it for.
 import { isUtf8 } from "node:buffer"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import { touchCommands } from "@zodezidez/core/permission/command-places"
 import * as Bom from "@zodezidez/core/util/bom"
 import { fileDiff, trimDiff } from "@zodezidez/core/util/file-diff"
 import { normalizePath } from "@zodezidez/core/util/path"
@@ -9,12 +10,15 @@ import { restoreFile } from "@zodezidez/core/util/restore-file"
 import { Edited } from "@zodezidez/schema/filesystem"
 import * as Watcher from "@zodezidez/schema/filesystem-watcher"
 import { Effect } from "effect"
+import * as Config from "../../config/config.ts"
+import { pluginSpecifier } from "../../config/plugin.ts"
+import { isPathPluginSpec, toPath } from "../../config/plugin-spec.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Format from "../../format/index.ts"
 import * as Diagnostic from "../../lsp/diagnostic.ts"
 import * as LSP from "../../lsp/lsp.ts"
-import { fail, type ToolContext } from "../tool.ts"
+import { fail, type Metadata, type ToolContext } from "../tool.ts"
 import { rulePaths } from "./project-path.ts"
 
 /** The bytes of a file, or undefined when there is none. */
@@ -51,6 +55,7 @@ export const errorsOf = (diagnostics: Diagnostics, path: string) =>
 const isEqual = (a: Snapshot, b: Snapshot) => (a && b ? Buffer.compare(a, b) === 0 : a === b)
 
 export const make = Effect.gen(function* () {
+  const config = yield* Config.Service
   const fs = yield* FSUtil.Service
   const format = yield* Format.Service
   const lsp = yield* LSP.Service
@@ -85,16 +90,31 @@ export const make = Effect.gen(function* () {
 
   const announce = (file: string, event: WatcherEvent) => events.publish(Watcher.Event.Updated, { file, event })
 
+  /** Asks for the change of all these files at once. */
+  const ask = Effect.fnUntraced(function* (
+    context: ToolContext,
+    paths: ReadonlyArray<string>,
+    patterns: ReadonlyArray<string>,
+    metadata: Metadata,
+  ) {
+    const { directory } = yield* InstanceState.context
+    const plugins = ((yield* config.get()).plugin ?? []).map(pluginSpecifier).filter(isPathPluginSpec).map(toPath)
+    const asCommand = yield* Effect.promise(() => touchCommands(paths, { directory, plugins }))
+    const consent = asCommand ? { always: [], asCommand } : { always: ["*"] }
+    yield* context.ask({ permission: "edit", patterns, metadata, ...consent })
+  })
+
   /** Asks for a change of one file and makes it. Gives the text as it is in the end. */
   const apply = Effect.fnUntraced(function* (context: ToolContext, { path, snapshot, after, diff }: Change) {
     const instance = yield* InstanceState.context
     const patterns = yield* Effect.promise(() => rulePaths(instance, path))
-    yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata: { filepath: path, diff } })
+    yield* ask(context, [path], patterns, { filepath: path, diff })
     return yield* ensureUnchanged(path, snapshot).pipe(
-      Effect.andThen(context.willChange?.([path]) ?? Effect.void),
-      // `willChange` may have waited for a snapshot.
+      Effect.andThen(context.changes?.willWrite(path) ?? Effect.void),
+      // `willWrite` may have waited for a snapshot.
       Effect.andThen(ensureUnchanged(path, snapshot)),
       Effect.andThen(write(path, after)),
+      Effect.tap(() => Effect.sync(() => context.changes?.wrote(path))),
       Effect.tap(() => announce(path, snapshot ? "change" : "add")),
       // A write that is cut short leaves half a file.
       Effect.uninterruptible,
@@ -107,5 +127,5 @@ export const make = Effect.gen(function* () {
     return yield* lsp.diagnostics()
   })
 
-  return { read, ensureUnchanged, write, announce, apply, diagnose }
+  return { read, ensureUnchanged, write, announce, ask, apply, diagnose }
 })

@@ -114,6 +114,10 @@ const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): Reado
     return [{ name, text: isLoop ? `for ${name}` : node.text }]
   })
 
+/** The variables that a `read` sets. To be allowed to read is not to be allowed to change what later commands do. */
+const readInto = ({ name, parts }: Command): ReadonlyArray<Assignment> =>
+  name === "read" ? parts.slice(1).map(({ text }) => ({ name: text, text: `${text}=` })) : []
+
 /** The grammar leaves out what stands around the whole, so `source` is the full text. */
 export const read = (root: Node, source: string, kind: Kind): Reading => {
   const commands: Array<Command> = []
@@ -142,6 +146,6 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
   })
   const isUnderstood = !root.hasError && isKnown(root, source, kind)
   const complete = isUnderstood && (covered.length + others.length > 0 || isIdle(root))
-  const assignments = assignmentsOf(root, ({ id }) => asked.has(id))
+  const assignments = [...assignmentsOf(root, ({ id }) => asked.has(id)), ...commands.flatMap(readInto)]
   return { commands, others, assignments, complete }
 }

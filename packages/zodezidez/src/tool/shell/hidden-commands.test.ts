@@ -7,7 +7,8 @@ import { read } from "./commands.ts"
 import * as Grammar from "./grammar.ts"
 import * as Scan from "./scan.ts"
 
-const rules = fromConfig({ bash: { "*": "ask", "ls *": "allow", "echo *": "allow", "cat *": "allow" } })
+const allowed = ["ls", "echo", "cat", "test", "printf", "read"].map((name) => [`${name} *`, "allow"] as const)
+const rules = fromConfig({ bash: { "*": "ask", ...Object.fromEntries(allowed) } })
 
 const runsUnasked = async (line: string) => {
   const reading = await Grammar.parse(line, "bash", (root) => read(root, line, "bash"))
@@ -23,7 +24,7 @@ it("the test can tell", async () => {
   expect(await linesThatMakeFile("sh", ["touch planted", "ls"], folder())).toEqual(["touch planted"])
 })
 
-describe.for(["bash", "dash"])("%s", (shell) => {
+describe.for(["bash", "dash", "zsh"])("%s", (shell) => {
   it.skipIf(!which(shell))("finds no command in a line that runs unasked", { timeout: 120_000 }, async () => {
     expect(await linesThatMakeFile(shell, unasked, folder({ a: "" }))).toEqual([])
   })

@@ -2,7 +2,7 @@
 // command: the shell finds one where the grammar sees a comment or a text.
 import type { Node } from "web-tree-sitter"
 import type { Kind } from "./id.ts"
-import { cmd, isHeredoc, posix } from "./posix-syntax.ts"
+import { cmd, posix } from "./posix-syntax.ts"
 import { powershell } from "./powershell-syntax.ts"
 import { marks, type Syntax } from "./syntax.ts"
 
@@ -28,7 +28,7 @@ const formOf = (node: Node, source: string) => {
 }
 
 export const isKnown = (root: Node, source: string, kind: Kind): boolean => {
-  const { words, forms } = languages[kind]
+  const { words, forms, checks } = languages[kind]
   const pending = [root]
   for (const node of pending) {
     const accepts = words[node.type]
@@ -37,7 +37,7 @@ export const isKnown = (root: Node, source: string, kind: Kind): boolean => {
       if (!accepts(source.slice(start, end), source[start - 1] ?? "", source[end] ?? "")) return false
     } else {
       if (!forms[node.type]?.test(formOf(node, source))) return false
-      if (node.type === "heredoc_redirect" && !isHeredoc(node, source)) return false
+      if (checks?.[node.type]?.(node, source) === false) return false
       pending.push(...node.namedChildren)
     }
   }

@@ -1,6 +1,7 @@
 // What the command lines of POSIX shells are made of where all of these shells agree with the grammar, and the part of it
 // that is left for cmd.exe, whose commands are read with the same grammar.
 import type { Node } from "web-tree-sitter"
+import { isPlainCommand, isPlainDeclaration, isPlainStatement, isPlainTestCommand, isPlainUnset } from "./builtins.ts"
 import { forms, lacks, matches, type Syntax } from "./syntax.ts"
 
 const isWord = lacks(/[^\p{L}\p{M}\p{N}_./:@%+,=~^!*?#-]|(?<![\w./:-])#/u)
@@ -23,6 +24,24 @@ const simple = {
 /** A brace or a bracket is a word of the grammar. Only as a part of a longer one, it is one of the shell too. */
 const isBracket = (text: string, before: string, after: string) =>
   /^[{}[\]]$/.test(text) && /[\p{L}\p{N}./,*'"{}[\]-]/u.test(before + after)
+
+/** Whether a here-document is the one that the shells see, which ends at the first line that holds only its name. */
+const isHeredoc = (redirect: Node, source: string) => {
+  const parts = redirect.namedChildren
+  const start = parts.find(({ type }) => type === "heredoc_start")!
+  const name = start.text.replace(/\W/g, "")
+  const line = source.indexOf("\n", start.endIndex)
+  const end = new RegExp(`\\n${/^\d*<<-/.test(redirect.text) ? "\\t*" : ""}${name}(?=\\n|$)`, "g")
+  end.lastIndex = line
+  const { index, 0: last } = end.exec(source) ?? { index: -1, 0: "" }
+  const isPlain = name !== start.text || !/[`\\]|\$(?!\w+(?![\w[]))/.test(source.slice(line, index))
+  return isPlain && index + last.length === redirect.endIndex && parts.at(-3)!.endIndex <= line
+}
+
+/** Some shells expand the word after ">&" a second time, and run the commands that this brings to light. */
+const isPlainRedirect = (redirect: Node) =>
+  !redirect.children.some(({ type }) => /^[<>]&$/.test(type)) ||
+  /^\d+$/.test(redirect.childForFieldName("destination")?.text ?? "")
 
 export const posix: Syntax = {
   words: {
@@ -68,6 +87,15 @@ export const posix: Syntax = {
     unary_expression: String.raw`•[ \t]+•|![ \t]+•`,
     binary_expression: String.raw`•[ \t]+(?:==?|!=)[ \t]+•`,
   }),
+  checks: {
+    command: isPlainCommand,
+    declaration_command: isPlainDeclaration,
+    file_redirect: isPlainRedirect,
+    heredoc_redirect: isHeredoc,
+    redirected_statement: isPlainStatement,
+    test_command: isPlainTestCommand,
+    unset_command: isPlainUnset,
+  },
 }
 
 /** cmd.exe has other quotes, escapes and variables, and none of these words have them. */
@@ -79,17 +107,5 @@ export const cmd: Syntax = {
     string_content: matches(/^[\p{L}\p{M}\p{N}_./:@=~*?\\+,;'() -]+$/u),
   },
   forms: forms({ ...simple, string: '"•*"' }),
-}
-
-/** Whether a here-document is the one that the shells see, which ends at the first line that holds only its name. */
-export const isHeredoc = (redirect: Node, source: string) => {
-  const parts = redirect.namedChildren
-  const start = parts.find(({ type }) => type === "heredoc_start")!
-  const name = start.text.replace(/\W/g, "")
-  const line = source.indexOf("\n", start.endIndex)
-  const end = new RegExp(`\\n${/^\d*<<-/.test(redirect.text) ? "\\t*" : ""}${name}(?=\\n|$)`, "g")
-  end.lastIndex = line
-  const { index, 0: last } = end.exec(source) ?? { index: -1, 0: "" }
-  const isPlain = name !== start.text || !/[`\\]|\$(?!\w+(?![\w[]))/.test(source.slice(line, index))
-  return isPlain && index + last.length === redirect.endIndex && parts.at(-3)!.endIndex <= line
+  checks: { file_redirect: isPlainRedirect },
 }

@@ -70,34 +70,38 @@ export const run = Effect.fn("ShellTool.run")(function* (
   { shell, command, cwd, env, timeout }: RunInput,
   context: ToolContext,
 ) {
-  if (context.abort.aborted) return yield* new ToolAbortedError()
   const processes = yield* AppProcess.Service
   const truncate = yield* Truncate.Service
   const output = yield* Output.make(yield* truncate.limits())
   const show = yield* showPreview(context, output.preview)
 
-  const child = yield* processes.spawn(
-    ChildProcess.make(shell, Shell.args(shell, command, cwd, env.PATH), {
-      cwd,
-      env,
-      stdin: "ignore",
-      forceKillAfter,
-    }),
-  )
-  const text = Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr))
-  const end = Effect.raceAllFirst([
-    Effect.map(child.exitStatus, endOf),
-    Effect.as(Effect.flip(AppProcess.waitForAbort(context.abort)), { by: "abort" } as const),
-    Effect.as(Effect.sleep(timeout + 100), { by: "timeout" } as const),
-  ]).pipe(
-    Effect.tap(({ by }) =>
-      by === "timeout" || by === "abort"
-        ? // The session may stop waiting for this call before the command has ended.
-          Effect.andThen(show, child.kill({ forceKillAfter }))
-        : Effect.void,
-    ),
-  )
-  const [ended] = yield* Effect.all([end, Stream.runForEach(text, output.add)], { concurrency: "unbounded" })
+  const running = Effect.gen(function* () {
+    if (context.abort.aborted) return yield* new ToolAbortedError()
+    const child = yield* processes.spawn(
+      ChildProcess.make(shell, Shell.args(shell, command, cwd, env.PATH), {
+        cwd,
+        env,
+        stdin: "ignore",
+        forceKillAfter,
+      }),
+    )
+    const text = Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr))
+    const end = Effect.raceAllFirst([
+      Effect.map(child.exitStatus, endOf),
+      Effect.as(Effect.flip(AppProcess.waitForAbort(context.abort)), { by: "abort" } as const),
+      Effect.as(Effect.sleep(timeout + 100), { by: "timeout" } as const),
+    ]).pipe(
+      Effect.tap(({ by }) =>
+        by === "timeout" || by === "abort"
+          ? // The session may stop waiting for this call before the command has ended.
+            Effect.andThen(show, child.kill({ forceKillAfter }))
+          : Effect.void,
+      ),
+    )
+    const [ended] = yield* Effect.all([end, Stream.runForEach(text, output.add)], { concurrency: "unbounded" })
+    return ended
+  })
+  const ended = yield* context.changes?.running(() => running) ?? running
   yield* show
 
   const result = yield* output.finish()

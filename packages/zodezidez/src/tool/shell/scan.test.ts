@@ -93,12 +93,22 @@ describe("every command is asked for", () => {
     ["bash", 'cd "$\\\n(rm a)"'],
     ["bash", "echo $'\\';rm a;#'"],
     ["bash", "echo \"${x:-'$(rm a)'}\""],
+    // The shell reads these a second time.
+    ["bash", "echo >&'$(rm a)'"],
+    ["bash", "for x in '-v a[$(rm${IFS}a)]'; do [ $x ]; echo; done"],
+    ["bash", "echo; test -v 'a[$(rm a)]'"],
+    ["bash", "echo; read >f 'a[$(rm a)]'"],
+    ["bash", "echo; printf -v 'a[$(rm a)]' b"],
+    ["bash", "echo; declare 'a[$(rm a)]=b'"],
+    // What is read may be where the next program comes from.
+    ["bash", "read PATH <<< .; echo"],
     ["pwsh", "echo a `\n; rm a"],
     ["pwsh", "echo --% a | rm a"],
     ["pwsh", 'echo "a\u201D; rm a; \u201Cb"'],
   ])("even when the grammar overlooks it: %s: %s", async (kind, text) => {
     const [patterns] = await patternsOf(text, kind)
-    const rules = fromConfig({ bash: { "*": "ask", "echo *": "allow" } })
+    const allowed = ["echo", "test", "printf", "read", "declare"].map((name) => [`${name} *`, "allow"] as const)
+    const rules = fromConfig({ bash: { "*": "ask", ...Object.fromEntries(allowed) } })
     expect(patterns!.map((pattern) => evaluate("bash", pattern, rules).action)).toContain("ask")
   })
 
@@ -109,6 +119,7 @@ describe("every command is asked for", () => {
     'git commit -m "Исправлен #12\n\n# $USER"',
     "git status && npm test 2>&1 | tail -n 20",
     "docker run \\\n  -v a:b \\\n  node src/{a,b}.ts # both\npython - <<'X'\nprint(1)\nX",
+    'while read -r x; do test -f "$x" && printf "%s\\n" "$x" 2>&1; done < a',
     'if [ "$a" = x ]; then echo "${a%.*} ${a/x/y} $((1 + 1))"; fi',
   ])("once when the grammar can read it: %s", async (text) => {
     const [patterns] = await patternsOf(text, "bash")

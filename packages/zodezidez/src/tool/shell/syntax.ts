@@ -1,10 +1,13 @@
 // How the syntax of a shell is listed, so that a text made of anything else can be told from one that is understood.
+import type { Node } from "web-tree-sitter"
 
 export interface Syntax {
   /** Judges the text of a node that is looked at as a whole, by the characters before and after it too. */
   readonly words: Readonly<Record<string, (text: string, before: string, after: string) => boolean>>
   /** What stands between the parts of a node, as in "• && •". The parts are judged by themselves. */
   readonly forms: Readonly<Record<string, RegExp>>
+  /** Judge nodes of a known form by more than that. */
+  readonly checks?: Readonly<Record<string, (node: Node, source: string) => boolean>>
 }
 
 /** What stands for a part in a form; any other is "•". */

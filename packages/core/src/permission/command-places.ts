@@ -1,0 +1,113 @@
+// The places from which this system takes permission rules, commands and code, and the folders of Git, which runs what
+// their settings and hooks say. Who may write there may run commands, and so needs what it takes to run one.
+import { access, readdir } from "node:fs/promises"
+import { basename, dirname, join } from "node:path"
+import { Flag } from "../flag/flag.ts"
+import { Path } from "../global.ts"
+import { ancestors, contains } from "../util/path.ts"
+import { realTarget } from "../util/real-path.ts"
+
+export interface Surroundings {
+  /** The folder that is worked in. */
+  readonly directory: string
+  /** The files and folders that the configuration names as plugins. */
+  readonly plugins: ReadonlyArray<string>
+}
+
+/**
+ * A name as the most forgiving file system reads it: some overlook letter case and invisible characters, or dots and
+ * blanks at the end, and what follows a colon is no part of it.
+ */
+const plain = (name: string) =>
+  name
+    .replace(/[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]|:.*/gs, "")
+    .replace(/[. ]+$/, "")
+    .toUpperCase()
+
+const telling = new Set([".GIT", ".GITCONFIG", "ZODEZIDEZ.JSON", "ZODEZIDEZ.JSONC", "SKILL.MD"])
+
+/** Whether a path leads to such a place by its names alone. Plans are mere texts. */
+const hasTellingName = (path: string) => {
+  const names = path.split(/[\\/]/).map(plain)
+  const isPlan = (index: number) => names[index + 1] === "PLANS" && index + 2 < names.length
+  return names.some((name, index) => telling.has(name) || (name === ".ZODEZIDEZ" && !isPlan(index)))
+}
+
+/** A path that can't be resolved can't be written to either. */
+const realPaths = (paths: ReadonlyArray<string>) => Promise.all(paths.map((path) => realTarget(path).catch(() => path)))
+
+/** What is read in the folders of the configuration and of Git. */
+const isRead = (name: string) =>
+  /^(?:(?:agent|command|hook|mode|plugin|skill|tool)s?|zodezidez\.jsonc?|config)$/.test(name)
+
+/** The links in a folder. */
+const linksIn = async (folder: string, isWanted: (name: string) => boolean): Promise<ReadonlyArray<string>> => {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const links = entries
+    .filter(({ name }) => isWanted(name))
+    .map((entry) => {
+      const path = join(folder, entry.name)
+      if (entry.isSymbolicLink()) return [path]
+      return entry.isDirectory() ? linksIn(path, (name) => name !== "node_modules") : []
+    })
+  return (await Promise.all(links)).flat()
+}
+
+/** The real places of what has no telling name, and of that which links bring in; and what is harmless in them. */
+const findPlaces = async ({ directory, plugins }: Surroundings) => {
+  const above = [...ancestors(directory), Path.home]
+  const inEach = (name: string) => above.map((folder) => join(folder, name))
+  const given = [Flag.RODEZARUR_OZIRUZ_IDI, Flag.ZODEZIDEZ_CONFIG].filter((path) => path !== undefined)
+  const settings = [Path.config, ...given, ...inEach(".zodezidez")]
+  const links = await Promise.all([...settings, ...inEach(".git")].map((folder) => linksIn(folder, isRead)))
+  const files = [...inEach("zodezidez.json"), ...inEach("zodezidez.jsonc")]
+  const gitSettings = join(dirname(Path.config), "git")
+  const own = ["plans", "repos", "worktree"].map((name) => join(Path.data, name))
+  return {
+    places: await realPaths([
+      gitSettings,
+      Path.data,
+      Path.state,
+      Path.cache,
+      ...settings,
+      ...files,
+      ...plugins,
+      ...links.flat(),
+    ]),
+    harmless: await realPaths([Path.tmp, ...own, ...inEach(".zodezidez").map((folder) => join(folder, "plans"))]),
+  }
+}
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+/** Whether Git takes a folder above the path for one of its own, or will once the written paths are there. */
+const isInGitFolder = async (path: string, written: ReadonlySet<string>) => {
+  for (const folder of ancestors(dirname(path))) {
+    // A checkout may lie in the folder of its repository.
+    if (await exists(join(folder, ".git"))) return false
+    const has = async (name: string) => written.has(join(folder, name).toUpperCase()) || exists(join(folder, name))
+    if ((await has("HEAD")) && ((await has("commondir")) || ((await has("objects")) && (await has("refs")))))
+      return true
+  }
+  return false
+}
+
+/** Whether the change of these files, all at once, needs what it takes to run a command. The paths are absolute. */
+export const touchCommands = async (paths: ReadonlyArray<string>, surroundings: Surroundings): Promise<boolean> => {
+  if (paths.some(hasTellingName)) return true
+  // To delete a link is to change the folder that the link is in.
+  const folders = await realPaths(paths.map(dirname))
+  const targets = [...(await realPaths(paths)), ...paths.map((path, index) => join(folders[index]!, basename(path)))]
+  if (targets.some(hasTellingName)) return true
+  const { places, harmless } = await findPlaces(surroundings)
+  const isHarmless = (path: string, place: string) =>
+    harmless.some((folder) => contains(place, folder) && contains(folder, path))
+  if (targets.some((path) => places.some((place) => contains(place, path) && !isHarmless(path, place)))) return true
+  const written = new Set(targets.flatMap((path) => [...ancestors(path)]).map((path) => path.toUpperCase()))
+  const inside = await Promise.all(targets.map((path) => isInGitFolder(path, written)))
+  return inside.includes(true)
+}

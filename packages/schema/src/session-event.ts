@@ -10,7 +10,7 @@ import { FileAttachment, Prompt } from "./prompt.ts"
 import * as Revert from "./revert.ts"
 import { SessionDelivery } from "./session-delivery.ts"
 import { SessionID } from "./session-id.ts"
-import { CompactionReason, FoundFile, ID as MessageID, TokenUsage, UnknownError } from "./session-message.ts"
+import { CompactionReason, FileChange, ID as MessageID, TokenUsage, UnknownError } from "./session-message.ts"
 
 export { FileAttachment, UnknownError }
 
@@ -83,11 +83,7 @@ export const Step = {
       cost: Schema.Finite,
       tokens: TokenUsage,
       snapshot: optional(Schema.String),
-      /** What changed between the snapshots before and after the step. */
       files: optional(Schema.Array(RelativePath)),
-      found: optional(Schema.Array(FoundFile)),
-      /** The top of the checkout in which these files lie. */
-      root: optional(Schema.String),
     },
     2,
   ),
@@ -135,7 +131,12 @@ export const Tool = {
     provider: ToolProvider,
   }),
   /** The output so far, in place of what was reported before. */
-  Progress: durable("session.next.tool.progress", { ...ToolBase, ...ToolOutput }),
+  Progress: durable("session.next.tool.progress", {
+    ...ToolBase,
+    ...ToolOutput,
+    /** Told before the step's tools change files, and again under the same index when that is over. */
+    change: optional(FileChange),
+  }),
   Success: durable("session.next.tool.success", {
     ...ToolBase,
     ...ToolOutput,

@@ -1,6 +1,6 @@
 // The history of a session as messages. Each is folded from the session's events and changes with them.
 import { Schema } from "effect"
-import { DateTimeUtcFromMillis, JsonMap, optional, prefixed, RelativePath } from "./base.ts"
+import { DateTimeUtcFromMillis, JsonMap, NonNegativeInt, optional, prefixed, RelativePath } from "./base.ts"
 import * as Identifier from "./identifier.ts"
 import { ProviderMetadata, ToolContent } from "./llm.ts"
 import * as Model from "./model.ts"
@@ -173,9 +173,27 @@ export type AssistantTool = typeof AssistantTool.Type
 export const AssistantContent = Schema.Union([AssistantText, AssistantReasoning, AssistantTool])
 export type AssistantContent = typeof AssistantContent.Type
 
-/** A changed file that had been saved after the step's first snapshot, and a later one that has it as the step found it. */
-export const FoundFile = Schema.Struct({ path: RelativePath, snapshot: Schema.String })
-export type FoundFile = typeof FoundFile.Type
+/** Stored before tools act, and gone when they are done: they may change the named files or, if `any`, others too. */
+export const OpenChange = Schema.Struct({
+  any: Schema.Boolean,
+  /** The server at work. */
+  server: Schema.String,
+}).annotate({ identifier: "OpenChange" })
+
+/** What tools have changed since a snapshot, which has the files as the tools found them. */
+export const FileChange = Schema.Struct({
+  /** Counts the changes of a step. */
+  index: NonNegativeInt,
+  callID: Schema.String,
+  /** The top of the checkout in which the files lie. */
+  root: Schema.String,
+  snapshot: Schema.String,
+  files: Schema.Array(RelativePath),
+  open: optional(OpenChange),
+  /** What else had changed after the server was killed. The user has saved it since. */
+  kept: optional(Schema.Array(RelativePath)),
+}).annotate({ identifier: "FileChange" })
+export type FileChange = typeof FileChange.Type
 
 /** One step of the model. */
 export const Assistant = Schema.Struct({
@@ -184,15 +202,13 @@ export const Assistant = Schema.Struct({
   agent: Schema.String,
   model: Model.Ref,
   content: Schema.Array(AssistantContent),
-  /** The project's files before and after the step, and those that changed between. */
+  /** The project's files before and after the step, and those that it has changed. */
   snapshot: optional(
     Schema.Struct({
       start: optional(Schema.String),
       end: optional(Schema.String),
       files: optional(Schema.Array(RelativePath)),
-      found: optional(Schema.Array(FoundFile)),
-      /** The top of the checkout in which these files lie. */
-      root: optional(Schema.String),
+      changes: optional(Schema.Array(FileChange)),
     }),
   ),
   /** "error" when the step failed. */

@@ -25,6 +25,7 @@ it.each(["GET", "POST"] as const)("follows no redirect of a %s request", async (
 it.each([
   ["has no end", Number.POSITIVE_INFINITY, "a".repeat(1024 * 1024)],
   ["would fill the memory once it is parsed", 30, "{},".repeat(300_000)],
+  ["is millions of lists, one in the other", 6, "[".repeat(1024 * 1024)],
 ])("refuses an answer that %s", async (_, pieces, piece) => {
   function* body() {
     yield "["
@@ -35,9 +36,12 @@ it.each([
   await expect(requestJson(server, "/session")).rejects.toThrow("Слишком большой объём данных")
 })
 
-it("says in our words that an answer has broken off", async () => {
+it("says in our words that an answer has broken off or takes too long", async () => {
   const server = await serverThat((_, response) => {
     response.write("[", () => response.destroy())
   })
   await expect(requestJson(server, "/session")).rejects.toThrow("Нет связи с сервером агента")
+  const silent = await serverThat((_, response) => response.flushHeaders())
+  const limited = requestJson(silent, "/session", { signal: AbortSignal.timeout(50) })
+  await expect(limited).rejects.toThrow("не ответил вовремя")
 })

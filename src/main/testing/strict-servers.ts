@@ -33,6 +33,16 @@ const blind =
 
 const thinker = ({ messages }: any) => messages.findIndex((message: any) => "reasoning_content" in message)
 
+/** The thoughts of each step that called tools go back, whichever model took it. */
+const wantsThoughts =
+  (message: string): Rule =>
+  ({ messages }) =>
+    messages.some((message: any) => message.tool_calls && !("reasoning_content" in message))
+      ? error(400, message)
+      : undefined
+
+const NO_THOUGHTS = "The `reasoning_content` in the thinking mode must be passed back to the API."
+
 const SIGNATURES = ["signed-by-gemini", "skip_thought_signature_validator"]
 const isSigned = ({ tool_calls: [first] }: any) => SIGNATURES.includes(first.extra_content?.google?.thought_signature)
 
@@ -64,6 +74,11 @@ export const strictServers: Readonly<Record<string, Rule>> = {
             { error: { code: 400, message: "Function call is missing a thought_signature in functionCall parts." } },
           ],
         },
+  "deepseek-v4": wantsThoughts(NO_THOUGHTS),
+  "kimi-k2.5": wantsThoughts(
+    "thinking is enabled but reasoning_content is missing in assistant tool call message at index 2",
+  ),
+  "renamed-thinker": wantsThoughts(NO_THOUGHTS),
   "groq/qwen3": (body) =>
     thinker(body) < 0
       ? undefined

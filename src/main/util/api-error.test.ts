@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { formatApiError } from "./api-error.ts"
+import { formatApiError, STANDSTILL } from "./api-error.ts"
 
 const path = "/home/anna/.config/zodezidez/zodezidez.jsonc"
 const unknown = (...keys: string[]) => ({ code: "unrecognized_keys", keys, path: [], message: "Unrecognized key" })
@@ -32,6 +32,7 @@ it.each([
   [new Error("B"), "B"],
   [{ error: 404 }, "404"],
   [undefined, "Unknown server error"],
+  [{ name: "StandstillError", data: { message: "Nothing new" } }, STANDSTILL],
 ])("%j is shown as %s", (error, text) => {
   expect(formatApiError(error)).toBe(text)
 })

@@ -7,11 +7,15 @@ const field = (value: unknown, key: string): unknown =>
 /** The database's words and the system's code; both may go on with what was being written. */
 const DISK_FULL = /^(?:database or disk is full|ENOSPC)\b/
 
+export const STANDSTILL =
+  "Последние шаги агента не дали ничего нового: он повторял одно и то же. Уточните задачу или попросите его продолжить."
+
 const isScalar = (value: unknown) => ["string", "number", "boolean"].includes(typeof value)
 
 export function formatApiError(error: unknown): string {
   const fault = describeFileFault(field(error, "name"), field(error, "data"))
   if (fault) return fault
+  if (field(error, "name") === "StandstillError") return STANDSTILL
   const message = [field(field(error, "data"), "message"), field(error, "message")].find(
     (value) => typeof value === "string",
   )

@@ -8,21 +8,21 @@ import { and, eq, gt } from "drizzle-orm"
 import { DateTime, Effect } from "effect"
 import * as Database from "../database.ts"
 import * as Event from "../event.ts"
+import * as RevertPlan from "../snapshot/revert-plan.ts"
 import * as Snapshot from "../snapshot.ts"
 import { resolve } from "../util/path.ts"
 import { MessageNotFoundError } from "./errors.ts"
+import * as FileChanges from "./file-changes.ts"
 import * as SessionHistory from "./history.ts"
 import type { ID, Info } from "./schema.ts"
 import { SessionMessageTable as Table } from "./sql.ts"
 
-const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Snapshot.Plan =>
-  new Map(Array.from(paths, (path) => [path, snapshot]))
+type Files = Snapshot.Plan
 
-/** What undoes a staging. */
-const undoing = ({ snapshot, files = [] }: Partial<Revert.State> = {}): Snapshot.Plan => {
-  const paths = files.map(({ path }) => path)
-  return snapshot ? allFrom(snapshot, paths) : new Map()
-}
+const none: Files = new Map()
+
+const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Files =>
+  new Map(Array.from(paths, (path) => [path, snapshot]))
 
 /**
  * Each file that a step after the boundary changed, as the first such step found it. What the session changed in another
@@ -37,15 +37,21 @@ export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   if (boundary === undefined) return yield* new MessageNotFoundError(input)
   const later = and(eq(Table.type, "assistant"), gt(Table.seq, boundary))
   const here = resolve(yield* (yield* Snapshot.Service).root())
-  const files = new Map<RelativePath, string>()
-  for (const { message } of yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))) {
-    if (message.type !== "assistant" || !message.snapshot?.start) continue
-    const { start, files: changed = [], found = [], root = here } = message.snapshot
-    if (root !== here) continue
-    const later = new Map(found.map(({ path, snapshot }) => [path, snapshot]))
-    for (const path of changed) if (!files.has(path)) files.set(path, later.get(path) ?? start)
-  }
-  return files as Snapshot.Plan
+  const steps = yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))
+  return RevertPlan.undoing(
+    steps.flatMap(({ message }) => {
+      const { start, files = [], changes } = (message.type === "assistant" && message.snapshot) || {}
+      return changes ? changes.filter(({ root }) => root === here) : start ? [{ snapshot: start, files }] : []
+    }),
+  )
+})
+
+/** What a staged revert has taken back: it left some files alone. */
+const standing = Effect.fnUntraced(function* ({ id: sessionID, revert }: Info) {
+  if (!revert?.files?.length) return none
+  const paths = new Set(revert.files.map(({ path }) => path))
+  const planned = yield* plan({ sessionID, messageID: revert.messageID })
+  return new Map([...planned].filter(([path]) => paths.has(path)))
 })
 
 /** A file that the project has begun to ignore is in no new snapshot, so `clear` could not bring its content back. */
@@ -65,12 +71,13 @@ export interface StageInput {
 export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, messageID, files = true }: StageInput) {
   const snapshots = yield* Snapshot.Service
   const events = yield* Event.Service
+  yield* FileChanges.settle(session.id)
   const planned = yield* plan({ sessionID: session.id, messageID })
-  const reverted: Snapshot.Plan = files ? yield* withoutIgnored(planned) : new Map()
-  const restored: Snapshot.Plan = new Map([...undoing(session.revert), ...reverted])
+  const reverted = files ? yield* withoutIgnored(planned) : none
 
   const before = yield* snapshots.capture()
   const original = session.revert?.snapshot ?? before
+  const restored = RevertPlan.moving(yield* standing(session), reverted, original)
   const record = Effect.gen(function* () {
     const paths = [...reverted.keys()]
     // Without the files' names `clear` could not bring them back, so a diff is made even where nothing can be captured.
@@ -96,8 +103,9 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
 
 export const clear = Effect.fn("SessionRevert.clear")(function* ({ id: sessionID, revert }: Info) {
   if (!revert) return
-  const files = undoing(revert)
-  if (files.size > 0) yield* (yield* Snapshot.Service).restore({ files })
+  const { snapshot, files = [] } = revert
+  const paths = files.map(({ path }) => path)
+  if (snapshot && paths.length > 0) yield* (yield* Snapshot.Service).restore({ files: allFrom(snapshot, paths) })
   yield* (yield* Event.Service).publish(RevertEvent.Cleared, { sessionID, timestamp: yield* DateTime.now })
 }, Effect.uninterruptible)
 

@@ -15,6 +15,7 @@ import * as ReferenceGuidance from "../system-context/reference-guidance.ts"
 import * as SystemContextRegistry from "../system-context/registry.ts"
 import * as SkillGuidance from "../system-context/skill-guidance.ts"
 import * as ToolRegistry from "../tool/registry.ts"
+import * as FileChanges from "./file-changes.ts"
 import * as SessionHistory from "./history.ts"
 import * as SessionInput from "./input.ts"
 import * as SessionRunnerModel from "./runner/model.ts"
@@ -22,6 +23,7 @@ import { INTERRUPTED } from "./runner/step.ts"
 import { unknownError } from "./runner/tool-calls.ts"
 import * as Turn from "./runner/turn.ts"
 import type { ID } from "./schema.ts"
+import { Course } from "./standstill.ts"
 import * as SessionStore from "./store.ts"
 
 export type RunError = Effect.Error<ReturnType<Effect.Success<typeof Turn.make>>>
@@ -47,6 +49,11 @@ const make = Effect.gen(function* () {
   const events = yield* Event.Service
   const invalidated = yield* Invalidated
   const runTurn = yield* Turn.make
+  const services = Context.pick(
+    Database.Service,
+    Event.Service,
+    Snapshot.Service,
+  )(yield* Effect.context<Database.Service | Event.Service | Snapshot.Service>())
 
   /** Those that a killed server left. */
   const failInterruptedTools = Effect.fn("SessionRunner.failInterruptedTools")(function* (sessionID: ID) {
@@ -63,12 +70,14 @@ const make = Effect.gen(function* () {
   })
 
   const drain = Effect.fnUntraced(function* ({ sessionID, force }: RunInput) {
-    let turn: Turn.Turn = { sessionID, promotion: yield* due(sessionID), step: 1 }
+    const course = new Course()
+    let turn: Turn.Turn = { sessionID, promotion: yield* due(sessionID), step: 1, course }
     if (!force && !turn.promotion) return
     yield* failInterruptedTools(sessionID)
+    yield* Effect.provideContext(FileChanges.settle(sessionID), services)
     do {
       const { step, needsContinuation } = yield* runTurn(turn)
-      turn = { sessionID, promotion: needsContinuation ? "steer" : yield* due(sessionID), step: step + 1 }
+      turn = { sessionID, promotion: needsContinuation ? "steer" : yield* due(sessionID), step: step + 1, course }
     } while (turn.promotion)
   })
 

@@ -14,14 +14,14 @@ interface Place {
   readonly vcs?: Location.Interface["vcs"]
 }
 
-export const locationAt = (directory: string, { project = directory, vcs }: Place = {}): LayerNode.Replacement => [
-  Location.node,
-  Layer.succeed(Location.Service, {
+export const locationAt = (directory: string, { project = directory, vcs }: Place = {}): LayerNode.Replacement => {
+  const place = {
     directory: AbsolutePath.make(directory),
     project: { id: ProjectID.global, directory: AbsolutePath.make(project) },
     vcs,
-  }),
-]
+  }
+  return [Location.node, Layer.succeed(Location.Service, { ...place, current: Effect.succeed(place) })]
+}
 
 export const recordEvents = () => {
   const events: Array<Pick<Envelope, "type" | "data" | "location">> = []

@@ -18,6 +18,7 @@ import * as Question from "../question.ts"
 import { SessionTable } from "../session/sql.ts"
 import * as SessionTodo from "../session/todo.ts"
 import * as Skill from "../skill.ts"
+import type { Reports } from "../snapshot/step-changes.ts"
 import * as ApplicationTools from "../tool/application-tools.ts"
 import * as BuiltInTools from "../tool/built-in.ts"
 import * as ToolOutputStore from "../tool/output-store.ts"
@@ -84,8 +85,18 @@ export const project = Effect.fnUntraced(function* (files: Files = {}, { rules =
       return answer === "none" ? Effect.void : Effect.orDie(permission.reply({ requestID: request.id, reply: answer }))
     })
     const step = yield* registry.materialize()
+    let written: Set<string> | undefined = new Set()
+    const changes: Reports = {
+      willWrite: () => Effect.void,
+      wrote: (...paths) => paths.forEach((path) => void written?.add(path)),
+      running: (work) => {
+        written = undefined
+        return work((question) => question)
+      },
+    }
+    const caller = { sessionID, agent: Agent.defaultID, assistantMessageID: "msg_1", changes }
     const settle = (name: string, input: unknown, { settle } = step) =>
-      settle({ sessionID, agent: Agent.defaultID, assistantMessageID: "msg_1", call: { id: "call_1", name, input } })
+      settle({ ...caller, call: { id: "call_1", name, input } })
 
     return {
       directory,
@@ -93,6 +104,8 @@ export const project = Effect.fnUntraced(function* (files: Files = {}, { rules =
       permission,
       registry,
       step,
+      /** The files that the calls so far have changed; undefined once there may be any others. */
+      written: () => written,
       events,
       asked,
       settle,

@@ -10,6 +10,9 @@ const LIMIT = Symbol("limit")
 export const limits = <Rule extends object>(rules: Rules<Rule>): Rules<Rule> =>
   rules.map((rule) => ({ ...rule, [LIMIT]: true }))
 
+export const onlyLimits = <Rule extends object>(rules: Rules<Rule>): Rules<Rule> =>
+  rules.filter((rule) => LIMIT in rule)
+
 /** Of rules that all have a say, the last one and the last limit: the stricter decides. */
 export const lastWords = <Rule extends object>(matching: Rules<Rule>): Rules<Rule> =>
   [matching.at(-1), matching.findLast((rule) => LIMIT in rule)].filter((rule) => !!rule)

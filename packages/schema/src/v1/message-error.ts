@@ -16,6 +16,8 @@ export const ContextOverflowError = kind("ContextOverflowError", {
   responseBody: optional(Schema.String),
 })
 export const ContentFilterError = kind("ContentFilterError", { message: Schema.String })
+/** The steps of a turn brought nothing new any more. */
+export const StandstillError = kind("StandstillError", { message: Schema.String })
 export const APIError = kind("APIError", {
   message: Schema.String,
   statusCode: optional(NonNegativeInt),
@@ -33,6 +35,7 @@ export const AssistantError = Schema.Union([
   StructuredOutputError.Schema,
   ContextOverflowError.Schema,
   ContentFilterError.Schema,
+  StandstillError.Schema,
   APIError.Schema,
 ])
 export type AssistantError = typeof AssistantError.Type

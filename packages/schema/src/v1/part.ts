@@ -6,7 +6,7 @@ import * as Identifier from "../identifier.ts"
 import * as Model from "../model.ts"
 import * as Provider from "../provider.ts"
 import { SessionID } from "../session-id.ts"
-import { TokenUsage } from "../session-message.ts"
+import { OpenChange, TokenUsage } from "../session-message.ts"
 import { APIError } from "./message-error.ts"
 
 export const MessageID = Object.assign(prefixed("msg").pipe(Schema.brand("MessageID")), {
@@ -142,6 +142,17 @@ export const StepStartPart = Schema.Struct({
   ...stored,
   type: Schema.Literal("step-start"),
   snapshot: optional(Schema.String),
+  /** What the step's tools have changed so far, and may change: kept here until the patch parts have it. */
+  changes: optional(
+    Schema.Array(
+      Schema.Struct({
+        snapshot: Schema.String,
+        /** Absolute. */
+        files: Schema.Array(Schema.String),
+        open: optional(OpenChange),
+      }),
+    ),
+  ),
 }).annotate({ identifier: "StepStartPart" })
 export type StepStartPart = typeof StepStartPart.Type
 
@@ -166,14 +177,16 @@ export const SnapshotPart = Schema.Struct({
 }).annotate({ identifier: "SnapshotPart" })
 export type SnapshotPart = typeof SnapshotPart.Type
 
-/** The files that a step changed. */
+/** The files that tools of a step changed. */
 export const PatchPart = Schema.Struct({
   ...stored,
   type: Schema.Literal("patch"),
-  /** The snapshot that the step started from. */
+  /** The snapshot that has them as the tools found them. */
   hash: Schema.String,
   /** Absolute, with forward slashes. */
   files: Schema.Array(Schema.String),
+  /** What else had changed after the server was killed. The user has saved it since. */
+  kept: optional(Schema.Array(Schema.String)),
 }).annotate({ identifier: "PatchPart" })
 export type PatchPart = typeof PatchPart.Type
 

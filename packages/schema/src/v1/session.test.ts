@@ -169,6 +169,7 @@ it("errors of messages", () => {
     { name: "StructuredOutputError", data: { message: "m", retries: 0 } },
     { name: "ContextOverflowError", data: { message: "m", responseBody: "b" } },
     { name: "ContentFilterError", data: { message: "m" } },
+    { name: "StandstillError", data: { message: "m" } },
     apiError,
     {
       name: "APIError",

@@ -65,8 +65,14 @@ export const SessionInfo = Schema.Struct({
       /** The files as they were before the revert. */
       snapshot: optional(Schema.String),
       diff: optional(Schema.String),
-      /** Files that the agent has written and that no snapshot could bring back. */
+      /** What the latest revert has not brought back: files that no snapshot has, or that may hold later work of the user. */
       unrestored: optional(Schema.Array(Schema.String)),
+      /** The files that are taken back, each with the snapshot that has the state before. */
+      patches: optional(Schema.Array(Schema.Struct({ hash: Schema.String, files: Schema.Array(Schema.String) }))),
+      /** Where the revert stood before, and the files as they were then. */
+      previous: optional(
+        Schema.Struct({ messageID: MessageID, partID: optional(PartID), snapshot: optional(Schema.String) }),
+      ),
     }),
   ),
 }).annotate({ identifier: "Session" })

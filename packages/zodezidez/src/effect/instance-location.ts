@@ -12,6 +12,8 @@ export interface Interface {
   readonly provide: <A, E, R>(
     task: Effect.Effect<A, E, R>,
   ) => Effect.Effect<A, E | LocationServicesError, Exclude<R, LocationServices>>
+  /** Keeps the services of the current instance's directory up for as long as it runs. */
+  readonly hold: Effect.Effect<never, LocationServicesError>
   /** The next task for the directory, written just so, gets new services. */
   readonly invalidate: (directory: string) => Effect.Effect<void>
 }
@@ -28,6 +30,7 @@ const make = Effect.gen(function* () {
   yield* Effect.addFinalizer(() => Effect.sync(unregister))
   return Service.of({
     invalidate,
+    hold: Effect.flatMap(InstanceState.directory, (directory) => locations.hold(reference(directory))),
     provide: (task) =>
       Effect.flatMap(InstanceState.directory, (directory) => Effect.provide(task, locations.get(reference(directory)))),
   })

@@ -123,6 +123,17 @@ describe("prompts", () => {
     expect(last!.body.messages.at(-1).content).toContain("MAXIMUM STEPS REACHED")
   })
 
+  it.each([
+    ["makes the same call again and again", { tool: "read", input: { path: "a.txt" } }, 11],
+    ["calls a tool that there is not", { tool: "fly", input: {} }, 10],
+  ])("stops a model that %s", async (_, call, requests) => {
+    const session = await start({ files: { "a.txt": "apple" } })
+    session.script(...Array.from({ length: 30 }, () => [call]))
+    const message = expect.stringContaining("brought nothing new")
+    expect(await session.say("Go")).toMatchObject({ content: [], finish: "error", error: { message } })
+    expect(session.model.requests).toHaveLength(requests)
+  })
+
   it("keeps the system prompt, and tells changed instructions as a message", async () => {
     const session = await start({ files: { "AGENTS.md": "Be brief" } })
     session.script(done, done, done)
@@ -347,6 +358,7 @@ it("takes a turn back in a folder that has become a repository while it was in u
   await session.idle()
   const text = () => readFileSync(join(directory, "a.txt"), "utf8")
   expect(text()).toBe("theirs")
+  expect(JSON.stringify(model.requests.at(-1))).toContain("Is directory a git repo: yes")
   await session.post("/revert/stage", { messageID })
   expect(text()).toBe("mine")
 })

@@ -2,13 +2,14 @@
 // ever. Clients see them closed at once. They are stored that way when the session's next work begins, since until then
 // another server may still be at it.
 import * as Database from "@zodezidez/core/database"
+import * as StepChanges from "@zodezidez/core/snapshot/step-changes"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
-import type * as Snapshot from "../snapshot/index.ts"
-import { missingPatch } from "./abandoned-patch.ts"
+import * as Snapshot from "../snapshot/index.ts"
 import { closeInterrupted } from "./message/interrupted.ts"
 import * as MessageV2 from "./message-v2.ts"
+import { statesOf } from "./processor/step-snapshots.ts"
 import * as SessionRunState from "./run-state.ts"
 import * as Session from "./session.ts"
 
@@ -27,6 +28,28 @@ export const view = Effect.fnUntraced(function* <P extends { readonly items: Mes
   return wasIdle && (yield* isIdle) ? { ...page, items: page.items.map(closeInterrupted) } : page
 })
 
+/** Makes patches of what a step's tools have changed, where nobody was left to do so. */
+const storePatches = Effect.fnUntraced(function* (message: V1.WithParts) {
+  const start = message.parts.find((part) => part.type === "step-start" && part.changes !== undefined)
+  if (start?.type !== "step-start") return message
+  const sessions = yield* Session.Service
+  const states = statesOf(yield* Snapshot.Service)
+  const { changes = [], ...fields } = start
+  const { messageID, sessionID } = fields
+  const patches: Array<V1.Part> = []
+  const left: Array<StepChanges.Change> = []
+  for (const change of changes) {
+    const settled = change.open ? yield* StepChanges.settle(change, states) : { files: change.files, kept: [] }
+    if (!settled) left.push(change)
+    else if (settled.files.length + settled.kept.length > 0) {
+      const ids = { id: V1.PartID.ascending(), sessionID, messageID }
+      patches.push(yield* sessions.updatePart({ ...ids, type: "patch", hash: change.snapshot, ...settled }))
+    }
+  }
+  const stored = yield* sessions.updatePart(left.length > 0 ? { ...fields, changes: left } : fields)
+  return { ...message, parts: [...message.parts.map((part) => (part === start ? stored : part)), ...patches] }
+})
+
 /** Closes abandoned answers in the store, for a session whose work belongs to the caller, and gives the messages anew. */
 export const settle = Effect.fnUntraced(function* (
   messages: Messages,
@@ -34,32 +57,24 @@ export const settle = Effect.fnUntraced(function* (
   const { db } = yield* Database.Service
   const sessions = yield* Session.Service
 
-  const close = Effect.fnUntraced(function* (
-    { info: { id: messageID, sessionID } }: V1.WithParts,
-    patch?: Snapshot.Patch,
-  ) {
+  const close = Effect.fnUntraced(function* ({ info: { id: messageID, sessionID } }: V1.WithParts) {
     // Read again: work that was cancelled a moment ago may just have written its last words.
     const current = yield* MessageV2.get({ sessionID, messageID })
     const closed = closeInterrupted(current)
-    if (closed === current) return current
     for (const [index, part] of closed.parts.entries()) {
       if (part !== current.parts[index]) yield* sessions.updatePart(part)
     }
-    const parts = [...closed.parts]
-    if (patch) {
-      parts.push(
-        yield* sessions.updatePart({ id: V1.PartID.ascending(), sessionID, messageID, type: "patch", ...patch }),
-      )
-    }
-    yield* sessions.updateMessage(closed.info)
-    return { ...closed, parts }
+    if (closed !== current) yield* sessions.updateMessage(closed.info)
+    return closed
   })
 
-  return yield* Effect.forEach(messages, (message) =>
-    closeInterrupted(message) === message
-      ? Effect.succeed(message)
-      : Effect.flatMap(missingPatch(message), (patch) =>
-          Effect.orDie(db.transaction(() => close(message, patch), { behavior: "immediate" })),
-        ),
+  return yield* Effect.forEach(
+    messages,
+    Effect.fnUntraced(function* (message) {
+      if (closeInterrupted(message) !== message) {
+        message = yield* Effect.orDie(db.transaction(() => close(message), { behavior: "immediate" }))
+      }
+      return yield* storePatches(message)
+    }),
   )
 })

@@ -86,8 +86,9 @@ const make = Effect.gen(function* () {
 
   const estimateFor = (model: Provider.Model) =>
     Effect.fn("SessionCompaction.estimate")((messages: History) =>
-      Effect.map(MessageV2.toModelMessagesEffect(messages, model), (converted) =>
-        Token.estimate(JSON.stringify(converted)),
+      Effect.map(
+        MessageV2.toModelMessagesEffect(messages, model),
+        (converted) => Token.starts(JSON.stringify(converted)).length,
       ),
     )
 

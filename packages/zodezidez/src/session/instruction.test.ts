@@ -69,6 +69,12 @@ describe("the system prompt's files", () => {
       ["a/docs/.3.md", "docs/1.md", "docs/2.md", "home/rules.md"],
     ],
     [
+      "a file whose name would be a pattern for others",
+      ["C++(17).md", "[a].md", "a.md"],
+      { instructions: ["C++(17).md", "[a].md"] },
+      ["C++(17).md", "[a].md"],
+    ],
+    [
       "nothing of the project when that is switched off",
       [...nested, ...docs],
       { instructions: ["docs/*.md"], env: { ZODEZIDEZ_DISABLE_PROJECT_CONFIG: "1" } },

@@ -101,11 +101,13 @@ const make = Effect.gen(function* () {
     )
 
   /** In a stable order, so that the system prompt stays the same from step to step. */
-  const matches = (pattern: string, cwd: string, dot: boolean) =>
-    fs.glob(pattern, { cwd, absolute: true, dot, include: "file" }).pipe(
-      Effect.map((paths) => paths.sort()),
-      Effect.orElseSucceed((): Array<string> => []),
-    )
+  const matches = Effect.fnUntraced(function* (pattern: string, cwd: string, dot: boolean) {
+    const named = toAbsolute(cwd, pattern)
+    // Such as "C++(17).md", which as a pattern means other names.
+    if (yield* fs.isFile(named)) return [named]
+    const found = fs.glob(pattern, { cwd, absolute: true, dot, include: "file" })
+    return (yield* Effect.orElseSucceed(found, (): Array<string> => [])).sort()
+  })
 
   /** The project's own files: all those that bear the first name of which there is one. */
   const projectFiles = Effect.fnUntraced(function* (directories: ReadonlyArray<string>) {

@@ -119,6 +119,19 @@ it.live("streams an answer with a tool call, its result, and then the end of the
   }),
 )
 
+it.live.each([
+  { finish: "length", reason: /^Your answer reached the output limit of \d+ tokens in the middle of this call/ },
+  { finish: "tool_calls", reason: /^The input is no JSON\. Unterminated string/ },
+])("tells the model why a call is not whole, and does not quote it: $finish", ({ finish, reason }) =>
+  Effect.gen(function* () {
+    models.reply([{ tool: "read", input: { path: "persimmon" }, length: 12 }, { finish }])
+    const events = yield* collect({ tools: tools(async () => ({ output: "" })) })
+    const call = events.find(({ type }) => type === "tool-call")
+    expect(call).toMatchObject({ name: "invalid", input: { tool: "read", error: expect.stringMatching(reason) } })
+    expect(JSON.stringify(call)).not.toContain("persi")
+  }),
+)
+
 describe("a call that can't be understood", () => {
   it.live.each([
     { called: "Read", because: "another case is meant", expected: { name: "read", input: {} } },

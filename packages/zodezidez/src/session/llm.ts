@@ -1,6 +1,6 @@
 // One streaming call of a language model for the session engine, from the finished request to a stream of events.
 
-import { APICallError } from "@ai-sdk/provider"
+import { APICallError, JSONParseError } from "@ai-sdk/provider"
 import * as Platform from "@zodezidez/core/effect/app-node-platform"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { errorMessage } from "@zodezidez/core/util/error-format"
@@ -168,9 +168,13 @@ const repairToolCall =
     return {
       ...toolCall,
       toolName: INVALID_TOOL,
-      input: JSON.stringify({ tool: toolCall.toolName, error: error.message }),
+      input: JSON.stringify({ tool: toolCall.toolName, error: faultOf(error) }),
     }
   }
+
+/** The SDK quotes the whole of an input that is no JSON, which may be a long file. */
+const faultOf = ({ cause, message }: Error) =>
+  JSONParseError.isInstance(cause) ? `The input is no JSON. ${errorMessage(cause.cause)}` : message
 
 /** The SDK's packages put errors of their own, marked as final, around those that come with the answer's body. */
 const ownFailure = (error: unknown): unknown => {

@@ -1,7 +1,7 @@
 import { MessageID, type WithParts } from "@zodezidez/schema/v1/session"
 import { describe, expect, it } from "vitest"
 import { model } from "../testing/provider.ts"
-import { isCompactionFutile, isJustCompacted, isOverflow, outputTokens, usable } from "./overflow.ts"
+import { isCompactionFutile, isJustCompacted, isOverflow, outputTokens, spare, usable } from "./overflow.ts"
 
 const limited = (context: number, output: number, input?: number) => ({
   ...model("m"),
@@ -22,6 +22,13 @@ describe("a prompt may have", () => {
     expect(usable({ cfg: { compaction }, model: { ...model("m"), limit } })).toBe(expected)
   })
 })
+
+it.each([
+  [16_576, limited(32_768, 8192)],
+  // Smaller than the instructions: something must be readable all the same.
+  [1024, limited(8192, 8192)],
+  [Number.POSITIVE_INFINITY, limited(0, 0)],
+])("%i tokens are left for a conversation: %j", (expected, model) => expect(spare({ cfg: {}, model })).toBe(expected))
 
 it.each([
   [32_000, limited(200_000, 0), undefined],

@@ -37,6 +37,15 @@ export const usable = ({ cfg, model, outputTokenMax }: Limits): number => {
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(COMPACTION_BUFFER, output, half(input))))
 }
 
+/** What the instructions and the tools of every request take, near enough. */
+const INSTRUCTION_TOKENS = 8000
+
+/** The tokens that are left for a conversation at its beginning. Without end where the model's limits are unknown. */
+export const spare = (limits: Limits): number => {
+  const prompt = usable(limits)
+  return prompt > 0 ? Math.max(prompt - INSTRUCTION_TOKENS, Math.floor(prompt / 4)) : Number.POSITIVE_INFINITY
+}
+
 /** Whether a step has filled the context as far as it may. Without automatic compaction nothing does. */
 export const isOverflow = ({ tokens, ...limits }: Limits & { readonly tokens: SessionV1.Tokens }): boolean => {
   if (limits.cfg.compaction?.auto === false || limits.model.limit.context === 0) return false

@@ -44,8 +44,7 @@ interface Options extends World {
   readonly history?: (
     user: SessionV1.User,
   ) => ReadonlyArray<readonly [SessionV1.Info, ...ReadonlyArray<SessionV1.Part>]>
-  /** The files that the tools change. */
-  readonly reach?: Parameters<SessionProcessor.Handle["willChange"]>[0]
+  readonly onCreated?: (processor: SessionProcessor.Handle) => void
   readonly closing?: SessionProcessor.CreateInput["closing"]
   /** Runs beside the processor. */
   readonly meanwhile?: (
@@ -74,7 +73,7 @@ const answer = (options: Options = {}) =>
       model,
       closing: options.closing,
     })
-    if (options.reach) yield* processor.willChange(options.reach)
+    options.onCreated?.(processor)
     const running = yield* Effect.forkChild(
       processor.process({
         user,
@@ -140,6 +139,13 @@ it.live("stores what a model thinks, says and does", () =>
       { tool: "run", input: { a: 1 } },
     ])
     const changed = ["before", "after"]
+    let processor: SessionProcessor.Handle
+    const write = async () => {
+      const { willWrite, wrote } = processor.changesOf("call_0")
+      await Effect.runPromise(willWrite("/repo/a"))
+      wrote("/repo/a")
+      return { title: "Ran", output: "done", metadata: { code: 0 } }
+    }
     const { outcome, info, parts } = yield* answer({
       model: { cost: { input: 1, output: 10 } },
       hooks: {
@@ -147,8 +153,10 @@ it.live("stores what a model thinks, says and does", () =>
           output.text += "!"
         },
       },
-      input: { tools: run(() => ({ title: "Ran", output: "done", metadata: { code: 0 } })) },
-      reach: ["/repo/a"],
+      input: { tools: run(write) },
+      onCreated: (created) => {
+        processor = created
+      },
       snapshots: {
         track: () => Effect.sync(() => changed.shift()),
         patch: (hash) => Effect.succeed({ hash, files: ["/repo/a", "/repo/of-the-user"] }),
@@ -218,6 +226,36 @@ describe("a call that fails", () => {
       expect(status).toMatchObject({ attempt: 1, message: expect.stringMatching(message) })
       expect(status.next - start).toBeGreaterThanOrEqual(wait)
       expect(status.next).toBeLessThanOrEqual(Date.now() + wait)
+    }),
+  )
+
+  it.live("in mid-answer keeps the half until another attempt has words", () =>
+    Effect.gen(function* () {
+      const half: ReadonlyArray<ModelServer.Step> = [{ reasoning: "Hm" }, { text: "Hel" }, { cut: true }]
+      const isHalf = (parts: ReadonlyArray<SessionV1.Part>) =>
+        expect(parts).toMatchObject([{ type: "step-start" }, { text: "Hm" }, { text: "Hel" }])
+      models.reply(half)
+      const gate = Promise.withResolvers<void>()
+      models.reply([{ until: gate.promise }, { text: "Hello" }])
+      const { parts } = yield* answer({
+        meanwhile: () =>
+          Effect.gen(function* () {
+            yield* waitFor(() => expect(models.requests).toHaveLength(2))
+            const { messageID } = heard("message.part.delta")[0]
+            const sessions = yield* Session.Service
+            const [session] = yield* sessions.list()
+            const stored = yield* sessions.messages({ sessionID: session!.id })
+            isHalf(stored.find(({ info }) => info.id === messageID)!.parts)
+            gate.resolve()
+          }),
+      })
+      expect(texts(parts)).toEqual(["Hello"])
+
+      models.reply(half)
+      models.refuse({ status: 401 })
+      const { info, parts: left } = yield* answer()
+      expect(info.error?.name).toBe("APIError")
+      isHalf(left)
     }),
   )
 
@@ -378,7 +416,7 @@ describe("a tool", () => {
       const input = { command: "ls" }
       models.reply([1, 2, 3].map((id) => ({ tool: "run", input, id: `call_${id}` })))
       const ran: Array<string> = []
-      const { outcome, info } = yield* answer({
+      const { outcome, info, parts } = yield* answer({
         input: { tools: run((_, { toolCallId }) => void ran.push(toolCallId)) },
         meanwhile: () =>
           Effect.gen(function* () {
@@ -394,7 +432,8 @@ describe("a tool", () => {
       })
       expect(ran).not.toContain("call_3")
       expect(outcome).toBe("stop")
-      expect(info.error).toMatchObject({ name: "UnknownError" })
+      expect([info.error, info.finish]).toEqual([undefined, "tool-calls"])
+      expect(parts.at(-1)).toMatchObject({ state: { status: "error", error: new Permission.RejectedError().message } })
     }),
   )
 

@@ -3,6 +3,8 @@
 
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { Course } from "@zodezidez/core/session/standstill"
+import type { Reports, Taken } from "@zodezidez/core/snapshot/step-changes"
 import { errorFormat, errorMessage } from "@zodezidez/core/util/error-format"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
@@ -14,13 +16,12 @@ import * as Permission from "../permission/index.ts"
 import * as Plugin from "../plugin/index.ts"
 import type * as Provider from "../provider/provider.ts"
 import * as Snapshot from "../snapshot/index.ts"
+import * as Truncate from "../tool/truncate.ts"
 import { mapExecute } from "./llm/tool-runs.ts"
 import * as LLM from "./llm.ts"
 import * as MessageV2 from "./message-v2.ts"
-import { isCompactionFutile, isJustCompacted, isOverflow } from "./overflow.ts"
-import type { Reach } from "./processor/own-changes.ts"
+import { isCompactionFutile, isJustCompacted, isOverflow, spare } from "./overflow.ts"
 import type { LiveMessage, ToolOutput } from "./processor/record.ts"
-import type { Taken } from "./processor/step-snapshots.ts"
 import * as Writer from "./processor/writer.ts"
 import * as SessionRetry from "./retry.ts"
 import * as Session from "./session.ts"
@@ -43,8 +44,8 @@ export interface Handle {
   ) => Effect.Effect<SessionV1.ToolPart | undefined>
   /** Stores the result of a call that still runs. */
   readonly completeToolCall: (callID: string, output: ToolOutput) => Effect.Effect<void>
-  /** Told before a tool changes files. The step's patch lists no others. */
-  readonly willChange: (reach: Reach) => Effect.Effect<void>
+  /** Where the tool of a call tells what it changes. The step's patches list nothing else. */
+  readonly changesOf: (callID: string) => Reports
   /** For the next step of the run, once this one is over. */
   readonly closing: () => Taken | undefined
   /** Makes the model call, again and again where a failure allows it. Failures end up on the message. Called once. */
@@ -58,6 +59,8 @@ export interface CreateInput {
   readonly model: Provider.Model
   /** Of the step before, in the same run. It spares this one a snapshot. */
   readonly closing?: Taken | undefined
+  /** What the steps before have come to, in the same turn. */
+  readonly course?: Course | undefined
 }
 
 export interface Interface {
@@ -80,6 +83,7 @@ const make = Effect.gen(function* () {
     session: yield* Session.Service,
     snapshots: yield* Snapshot.Service,
     summaries: yield* SessionSummary.Service,
+    truncate: yield* Truncate.Service,
     scope: yield* Effect.scope,
     partsOf: (messageID) => read(MessageV2.parts(messageID)),
   }
@@ -88,7 +92,9 @@ const make = Effect.gen(function* () {
     const { assistantMessage: message, sessionID, model } = input
     const { providerID } = model
     const about = { "session.id": sessionID, messageID: message.id }
-    const writer = yield* Writer.make(services, message, model, input.closing)
+    const { closing, course = new Course() } = input
+    const room = new Truncate.Room(spare({ cfg: yield* config.get(), model }), 0.5)
+    const writer = yield* Writer.make(services, message, { model, closing, course, room })
     const history = read(MessageV2.filterCompactedEffect(sessionID))
     let aborted = false
     let needsCompaction = false
@@ -130,17 +136,18 @@ const make = Effect.gen(function* () {
         return execute(args, options)
       })
 
-      let attempts = 0
+      let hasBegun = false
       const attempt = Effect.gen(function* () {
         // The tool must not run again. What it did stays, and the next step sees it.
         if (hasRunTool) return
-        if (attempts++ > 0) yield* writer.discard
+        hasBegun = false
         yield* status.set(sessionID, { type: "busy" })
         yield* Stream.runForEachWhile(llm.stream({ ...input, tools }), (event) =>
           Effect.gen(function* () {
+            hasBegun ||= event.type !== "step-start"
             yield* writer.write(event, input)
             if (event.type === "step-finish") needsCompaction = yield* fillsContext
-            return !needsCompaction
+            return !needsCompaction && !writer.isOver()
           }),
         )
       }).pipe(
@@ -148,11 +155,13 @@ const make = Effect.gen(function* () {
         Effect.catchCause((cause) =>
           Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.fail(Cause.squash(cause)),
         ),
+        Effect.tapError(() => writer.brokeOff),
       )
 
       const policy = SessionRetry.policy({
         provider: providerID,
         parse,
+        hasBegun: () => hasBegun,
         set: (retry) => status.set(sessionID, { type: "retry", ...retry }),
       })
       yield* attempt.pipe(
@@ -171,8 +180,9 @@ const make = Effect.gen(function* () {
       return message.error ? "stop" : "continue"
     })
 
-    const { updateToolCall, completeToolCall, willChange, closing } = writer
-    return { message, updateToolCall, completeToolCall, willChange, closing, process } satisfies Handle
+    const { updateToolCall, completeToolCall, changesOf } = writer
+    const handle = { message, updateToolCall, completeToolCall, changesOf, closing: writer.closing, process }
+    return handle satisfies Handle
   })
 
   return Service.of({ create })
@@ -194,5 +204,6 @@ export const node = LayerNode.make({
     SessionStatus.node,
     SessionSummary.node,
     Snapshot.node,
+    Truncate.node,
   ],
 })

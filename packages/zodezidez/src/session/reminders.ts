@@ -5,7 +5,7 @@ import { dirname, join } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
-import type * as Agent from "../agent/agent.ts"
+import * as Agent from "../agent/agent.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import { latest } from "./message/history.ts"
@@ -21,7 +21,7 @@ type History = ReadonlyArray<V1.WithParts>
 interface Input {
   /** Of the step, oldest first. */
   readonly messages: History
-  readonly agent: Pick<Agent.Info, "name">
+  readonly agent: Pick<Agent.Info, "key" | "name">
   readonly session: Session.Info
 }
 
@@ -38,13 +38,14 @@ export const make = Effect.gen(function* () {
   /** Said at every step, and never stored. */
   const passing = ({ messages, agent }: Input) => {
     const hasPlanned = messages.some(({ info }) => info.role === "assistant" && info.agent === PLAN)
-    if (agent.name === PLAN) return texts.plan
-    return agent.name === "build" && hasPlanned ? texts.buildSwitch : undefined
+    const key = Agent.keyOf(agent)
+    if (key === PLAN) return texts.plan
+    return key === "build" && hasPlanned ? texts.buildSwitch : undefined
   }
 
   /** Said once, when planning begins or ends. It names the file of the plan. */
   const lasting = Effect.fnUntraced(function* ({ messages, agent, session }: Input) {
-    const isPlanning = agent.name === PLAN
+    const isPlanning = Agent.keyOf(agent) === PLAN
     const wasPlanning = latest(messages).assistant?.agent === PLAN
     if (isPlanning === wasPlanning) return undefined
     const path = Session.plan(session, yield* InstanceState.context)

@@ -97,7 +97,11 @@ describe("the wait", () => {
 })
 
 /** Runs a task that ends with these failures, one after another, and the last of them again and again. */
-const repeat = Effect.fnUntraced(function* (failures: ReadonlyArray<SessionV1.AssistantError>, time: Duration.Input) {
+const repeat = Effect.fnUntraced(function* (
+  failures: ReadonlyArray<SessionV1.AssistantError>,
+  time: Duration.Input,
+  hasBegun = false,
+) {
   const told: Array<Status> = []
   const task = Effect.suspend(() => Effect.fail(failures[told.length] ?? failures.at(-1)!))
   const running = yield* task.pipe(
@@ -105,6 +109,7 @@ const repeat = Effect.fnUntraced(function* (failures: ReadonlyArray<SessionV1.As
       policy({
         provider: "provider",
         parse: (failure) => failure as SessionV1.AssistantError,
+        hasBegun: () => hasBegun,
         set: (status) => Effect.sync(() => void told.push(status)),
       }),
     ),
@@ -127,16 +132,26 @@ it.effect("repeats a task until a failure isn't worth it, and tells when the nex
   }),
 )
 
+it.effect("asks a provider for a minute that breaks off in mid-answer each time", () =>
+  Effect.gen(function* () {
+    const broken = answer({ isRetryable: true })
+    const { told, end } = yield* repeat([broken], "1 hour", true)
+    expect([told.at(-1)?.next, end]).toEqual([60_000, Exit.succeed(broken)])
+    expect((yield* repeat([broken], "1 hour")).end).toBeUndefined()
+  }),
+)
+
 it.effect.each<readonly [number, APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([
   [429, undefined, [2000, 6000, 14_000, 30_000, 60_000]],
-  [429, { "retry-after": "25" }, [25_000, 50_000, 60_000]],
-  [429, { "retry-after": "3600" }, [60_000]],
+  [429, { "retry-after": "25" }, [25_000, 50_000, 75_000]],
+  [429, { "retry-after": "600" }, [600_000]],
+  [429, { "retry-after": "601" }, []],
   // The stream had begun, and then brought an error.
   [200, undefined, [2000, 6000, 14_000, 30_000, 60_000]],
 ])("asks a provider that turns it away for a minute: %j", ([statusCode, responseHeaders, times]) =>
   Effect.gen(function* () {
     const busy = answer({ statusCode, isRetryable: true, responseHeaders })
-    const { told, end } = yield* repeat([busy], "1 minute")
+    const { told, end } = yield* repeat([busy], "10 minutes")
     expect(told.map(({ next }) => next)).toEqual(times)
     expect(end).toEqual(Exit.succeed(busy))
   }),

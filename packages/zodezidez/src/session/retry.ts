@@ -1,6 +1,7 @@
 // Decides which failures of a model call are worth another attempt, and when it is made. A provider that turns requests
-// away for now, or begins an answer and then reports a failure, is asked again for a minute; one that is broken or out of
-// reach, until it answers or the user stops the work. Clients hear what is being waited for as the session's status.
+// away for now, or begins an answer and then reports a failure, is asked again for a minute, or after the few minutes for
+// which it asks itself; one that is broken or out of reach, until it answers or the user stops the work. Clients hear what
+// is being waited for as the session's status.
 
 import * as Address from "@zodezidez/core/provider/addresses"
 import { soundsTransient } from "@zodezidez/core/util/transient-text"
@@ -15,6 +16,8 @@ export const RETRY_BACKOFF_FACTOR = 2
 export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
 /** The pauses, all together, before a call that is turned away ends with the provider's words. */
 const RETRY_REFUSED_TIME = 60_000
+/** A provider that asks for a longer pause is not waited for. */
+const RETRY_LONGEST_REQUEST = 10 * 60_000
 /** The longest that a timer can run. */
 export const RETRY_MAX_DELAY = 2 ** 31 - 1
 
@@ -41,7 +44,8 @@ export const retryable = (error: SessionV1.AssistantError, provider: string): Ve
 }
 
 /** A provider that has no answer, or only a 5xx, is waited for. */
-const hasAnswered = ({ data: { statusCode = 500 } }: APIError) => statusCode < 500
+const isOutOfReach = (error: SessionV1.AssistantError) =>
+  SessionV1.APIError.isInstance(error) && (error.data.statusCode ?? 500) >= 500
 
 const isRefusal = ({ data: { statusCode = 0 } }: APIError) => statusCode >= 400 && statusCode < 500
 
@@ -137,9 +141,12 @@ export interface Status extends Verdict {
 export const policy = ({
   provider,
   parse,
+  hasBegun = () => false,
   set,
 }: {
   readonly provider: string
+  /** Whether the task has brought a part of its answer, which costs the user as much as a whole one. */
+  readonly hasBegun?: () => boolean
   readonly parse: (failure: unknown) => SessionV1.AssistantError
   readonly set: (status: Status) => Effect.Effect<void>
 }) =>
@@ -149,10 +156,13 @@ export const policy = ({
       return ({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
         const error = parse(input)
         const answer = SessionV1.APIError.isInstance(error) ? error : undefined
-        const isLimited = answer !== undefined && hasAnswered(answer)
+        const isLimited = hasBegun() || !isOutOfReach(error)
         const verdict = retryable(error, provider)
-        if (!verdict || (isLimited && left === 0)) return Cause.done(attempt)
-        const wait = Math.min(delay(attempt, answer, now), isLimited ? left : RETRY_MAX_DELAY)
+        if (!verdict || (isLimited && left <= 0)) return Cause.done(attempt)
+        const pause = requested(answer?.data.responseHeaders ?? {}, now)
+        if (pause !== undefined && pause > RETRY_LONGEST_REQUEST) return Cause.done(attempt)
+        // Before its time is up, the provider would only refuse again.
+        const wait = pause ?? Math.min(delay(attempt, answer, now), isLimited ? left : RETRY_MAX_DELAY)
         if (isLimited) left -= wait
         return Effect.as(set({ attempt, ...verdict, next: now + wait }), [attempt, Duration.millis(wait)] as [
           number,

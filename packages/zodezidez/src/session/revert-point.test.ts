@@ -36,10 +36,12 @@ it("undoes whole turns, or an answer from the middle on", () => {
     [at(1), at(0), [1, 3, 4]],
   ]
   for (const [target, start, patchesOf] of cases) {
-    const { point, messages, patches } = findReverted(history, target)!
+    const { point, messages, parts } = findReverted(history, target)!
     expect(point).toEqual(start)
     expect(messages[0]!.info.id).toBe(start.messageID)
-    expect(patches.map(({ hash }) => hash)).toEqual(patchesOf.map((index) => history[index]!.info.id))
+    expect(parts.flatMap((part) => (part.type === "patch" ? [part.hash] : []))).toEqual(
+      patchesOf.map((index) => history[index]!.info.id),
+    )
   }
   expect(findReverted(history, { messageID: "msg_x" as never })).toBeUndefined()
   expect(findReverted([message(first)], at(0))).toBeUndefined()

@@ -1,6 +1,5 @@
 // Where a revert begins, what it undoes, and what is removed once it is final. All messages are given oldest first.
 import type * as V1 from "@zodezidez/schema/v1/session"
-import { type Written, writtenFiles } from "./written-files.ts"
 
 type Messages = ReadonlyArray<V1.WithParts>
 
@@ -14,10 +13,8 @@ export interface Reverted {
   readonly point: Point
   /** The messages that are undone, wholly or in part. */
   readonly messages: Messages
-  /** The changes of files that are undone, oldest first. */
-  readonly patches: ReadonlyArray<V1.PatchPart>
-  /** What tools have written, whether or not the patches have it. */
-  readonly written: ReadonlyArray<Written>
+  /** Those whose changes of files are undone. */
+  readonly parts: ReadonlyArray<V1.Part>
 }
 
 /**
@@ -39,12 +36,16 @@ export const findReverted = (messages: Messages, { messageID, partID }: Point): 
   return {
     point: { messageID: messages[start]!.info.id, ...(isPartial && { partID }) },
     messages: messages.slice(start),
-    patches: parts.slice(target + 1).flatMap(({ part }) => (part.type === "patch" ? [part] : [])),
-    written: writtenFiles(
-      parts.map(({ part }) => part),
-      target + 1,
-    ),
+    parts: parts.slice(target + 1).map(({ part }) => part),
   }
+}
+
+/** Those of the parts that an earlier revert, which still stands, has not undone already. */
+export const notYetUndone = (parts: ReadonlyArray<V1.Part>, standing: Point | undefined) => {
+  if (!standing) return parts
+  const { messageID, partID } = standing
+  const end = parts.findIndex((part) => (partID ? part.id === partID : part.messageID === messageID))
+  return parts.slice(0, Math.max(0, end))
 }
 
 export interface Removed {

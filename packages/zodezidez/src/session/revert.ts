@@ -3,6 +3,7 @@
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import * as RevertPlan from "@zodezidez/core/snapshot/revert-plan"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { optional } from "@zodezidez/schema/base"
 import type * as V1 from "@zodezidez/schema/v1/session"
@@ -11,12 +12,14 @@ import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Snapshot from "../snapshot/index.ts"
 import * as Storage from "../storage/storage.ts"
 import * as Abandoned from "./abandoned.ts"
-import { findRemoved, findReverted, type Reverted } from "./revert-point.ts"
+import { findRemoved, findReverted, notYetUndone, type Point } from "./revert-point.ts"
 import * as SessionRunState from "./run-state.ts"
 import { MessageID, PartID, type SessionBusyError, SessionID } from "./schema.ts"
 import * as Session from "./session.ts"
 import { whileIdle } from "./session-lock.ts"
+import { withSubagents } from "./subagent-parts.ts"
 import * as SessionSummary from "./summary.ts"
+import { writtenFiles } from "./written-files.ts"
 
 export const RevertInput = Schema.Struct({ sessionID: SessionID, messageID: MessageID, partID: optional(PartID) })
 export type RevertInput = typeof RevertInput.Type
@@ -38,6 +41,26 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionRevert") {}
 
+const toPatches = (plan: RevertPlan.Plan): ReadonlyArray<Snapshot.Patch> =>
+  Map.groupBy(plan, ([, hash]) => hash)
+    .entries()
+    .map(([hash, files]) => ({ hash, files: files.map(([file]) => file) }))
+    .toArray()
+
+/**
+ * What leads from the revert that stands to the wanted one. One that goes back to where the revert stood before finds the
+ * files as they were then.
+ */
+const planMove = (standing: Session.Info["revert"], wanted: RevertPlan.Plan, point?: Point): RevertPlan.Plan => {
+  if (!standing) return wanted
+  const { previous, patches = [], snapshot } = standing
+  const from = new Map(patches.flatMap(({ hash, files }) => files.map((file) => [file, hash] as const)))
+  const plan = RevertPlan.moving(from, wanted, snapshot)
+  const isReturn = point && previous?.messageID === point.messageID && previous.partID === point.partID
+  const known = isReturn && previous.snapshot
+  return known ? new Map([...plan.keys()].map((file) => [file, known])) : plan
+}
+
 const make = Effect.gen(function* () {
   const events = yield* EventV2Bridge.Service
   const fs = yield* FSUtil.Service
@@ -54,32 +77,43 @@ const make = Effect.gen(function* () {
   const get = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
   const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
 
-  /** What undoes a revert. Files that the user or another session has changed since are not its own. */
-  const undoing = (messages: ReadonlyArray<V1.WithParts>, state: Session.Info["revert"]) => {
-    const files = (state && findReverted(messages, state)?.patches.flatMap((patch) => patch.files)) ?? []
-    return state?.snapshot && files.length > 0 ? [{ hash: state.snapshot, files }] : []
-  }
+  /** The messages of a session at which nobody is at work. What a killed server left open is completed. */
+  const historyOf = (sessionID: SessionID) =>
+    sessions.messages({ sessionID }).pipe(
+      Effect.catchTag("NotFoundError", () => Effect.succeed([])),
+      Effect.flatMap((messages) => Effect.provideContext(Abandoned.settle(messages), services)),
+    )
 
   /** Changes files and then the session's record, or neither. */
   const changeFiles = Effect.fnUntraced(function* <A>(
-    patches: ReadonlyArray<Snapshot.Patch>,
+    plan: RevertPlan.Plan,
     record: (reverted: Snapshot.Reverted) => Effect.Effect<A>,
   ) {
-    const reverted = yield* snapshots.revert(patches)
+    const reverted = yield* snapshots.revert(toPatches(plan))
     const { snapshot: hash } = reverted
-    const files = patches.flatMap((patch) => patch.files)
-    const putBack = Effect.catch(hash ? snapshots.revert([{ hash, files }]) : Effect.void, (error) =>
+    const putBack = Effect.catch(hash ? snapshots.revert([{ hash, files: [...plan.keys()] }]) : Effect.void, (error) =>
       Effect.logError("failed to put files back after a failed revert", { error }),
     )
     return yield* Effect.onError(record(reverted), () => putBack)
   })
 
-  /** The written files that are still as the agent left them: `lost` ones, and those that snapshots leave out. */
-  const findUnrestored = Effect.fnUntraced(function* ({ patches, written }: Reverted, lost: ReadonlyArray<string>) {
-    const recorded = new Set(patches.flatMap((patch) => patch.files))
+  /** The files of undone parts that are still as the agent left them, or may be: `lost` ones, and those of no snapshot. */
+  const findUnrestored = Effect.fnUntraced(function* (
+    undone: ReadonlyArray<V1.Part>,
+    all: ReadonlyArray<V1.Part>,
+    lost: ReadonlyArray<string>,
+  ) {
+    const patches = undone.filter((part) => part.type === "patch")
+    const kept = patches.flatMap((patch) => patch.kept ?? [])
+    const recorded = new Set([...patches.flatMap((patch) => patch.files), ...kept])
     // A tool may have reached the file through a link.
     const real = yield* Effect.promise(() =>
-      Promise.all(written.map(async (each) => ({ ...each, file: await realTarget(each.file).catch(() => each.file) }))),
+      Promise.all(
+        writtenFiles(undone, all).map(async (each) => ({
+          ...each,
+          file: await realTarget(each.file).catch(() => each.file),
+        })),
+      ),
     )
     const others = yield* Effect.filter(
       real.filter(({ file }) => !recorded.has(file)),
@@ -90,27 +124,38 @@ const make = Effect.gen(function* () {
       Map.groupBy(others, ({ hash }) => hash),
       ([hash, group]) => snapshots.lacking({ hash, files: group.map(({ file }) => file) }),
     )
-    return [...new Set([...lost, ...left.flat()])]
+    return [...new Set([...lost.filter((file) => recorded.has(file)), ...kept, ...left.flat()])]
   })
 
   const revert = Effect.fnUntraced(function* ({ sessionID, ...target }: RevertInput) {
     const session = yield* get(sessionID)
-    // A step that a killed server left unfinished gets its patch here.
-    const messages = yield* Effect.provideContext(Abandoned.settle(yield* messagesOf(sessionID)), services)
-    const reverted = findReverted(messages, target)
+    const standing = session.revert
+    const reverted = findReverted(yield* historyOf(sessionID), target)
     if (!reverted) return session
+    const { point, messages } = reverted
+    const read = (id: SessionID) => Effect.andThen(runs.assertNotBusy(id), historyOf(id))
+    const parts = yield* withSubagents(reverted.parts, read, [sessionID])
+    const plan = RevertPlan.undoing(
+      parts.flatMap((part) => (part.type === "patch" ? [{ ...part, snapshot: part.hash }] : [])),
+    )
 
     const changes = yield* summaries.computeDiff(reverted)
     const sum = (count: "additions" | "deletions") => changes.reduce((total, change) => total + change[count], 0)
-    // A file that only the earlier revert has changed gets its content back.
-    yield* changeFiles([...reverted.patches, ...undoing(messages, session.revert)], (result) =>
+    yield* changeFiles(planMove(standing, plan, point), (result) =>
       Effect.gen(function* () {
-        const snapshot = session.revert?.snapshot ?? result.snapshot
+        const snapshot = standing?.snapshot ?? result.snapshot
         const state = snapshot && { snapshot, diff: yield* snapshots.diff(snapshot) }
-        const unrestored = yield* findUnrestored(reverted, result.unrestored)
+        const all = [...messages.flatMap((message) => message.parts), ...parts]
+        const unrestored = yield* findUnrestored(notYetUndone(parts, standing), all, result.unrestored)
         yield* sessions.setRevert({
           sessionID,
-          revert: { ...reverted.point, ...state, ...(unrestored.length > 0 && { unrestored }) },
+          revert: {
+            ...{ ...point, ...state, patches: toPatches(plan) },
+            ...(unrestored.length > 0 && { unrestored }),
+            ...(standing && {
+              previous: { messageID: standing.messageID, partID: standing.partID, snapshot: result.snapshot },
+            }),
+          },
           summary: { additions: sum("additions"), deletions: sum("deletions"), files: changes.length },
         })
       }),
@@ -124,7 +169,7 @@ const make = Effect.gen(function* () {
     const session = yield* get(sessionID)
     if (!session.revert) return session
     const clear = Effect.andThen(sessions.clearRevert(sessionID), get(sessionID))
-    return yield* changeFiles(undoing(yield* messagesOf(sessionID), session.revert), () => clear)
+    return yield* changeFiles(planMove(session.revert, new Map()), () => clear)
   })
 
   return Service.of({

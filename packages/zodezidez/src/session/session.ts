@@ -15,6 +15,7 @@ import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Project from "../project/project.ts"
 import { NotFoundError } from "../storage/not-found.ts"
 import * as Storage from "../storage/storage.ts"
 import * as MessageV2 from "./message-v2.ts"
@@ -144,6 +145,7 @@ const make = Effect.gen(function* () {
   const database = yield* Database.Service
   const { db } = database
   const events = yield* EventV2Bridge.Service
+  const projects = yield* Project.Service
   const runs = yield* SessionRunState.Service
   const storage = yield* Storage.Service
   const read = Effect.provideService(Database.Service, database)
@@ -165,7 +167,7 @@ const make = Effect.gen(function* () {
   })
 
   const createNext = Effect.fn("Session.createNext")(function* (input: CreateInput) {
-    const { directory, worktree, project } = yield* InstanceState.context
+    const { directory, worktree, project } = yield* projects.current()
     const { title, metadata, permission, ...given } = input
     const now = Date.now()
     const info: Info = {
@@ -278,7 +280,7 @@ const make = Effect.gen(function* () {
     }),
     get,
     list: Effect.fn("Session.list")(function* (input = {}) {
-      const { project } = yield* InstanceState.context
+      const { project } = yield* projects.current()
       return yield* Effect.orDie(listByProject(db, project.id, input))
     }),
     listGlobal: Effect.fn("Session.listGlobal")((input = {}) => Effect.orDie(listGlobal(db, input))),
@@ -333,5 +335,5 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Database.node, EventV2Bridge.node, SessionProjector.node, SessionRunState.node, Storage.node],
+  deps: [Database.node, EventV2Bridge.node, Project.node, SessionProjector.node, SessionRunState.node, Storage.node],
 })

@@ -44,13 +44,12 @@ export interface Written extends Change {
   readonly hash: string
 }
 
-/** What the parts from an index on have written. */
-export const writtenFiles = (parts: ReadonlyArray<V1.Part>, from: number): ReadonlyArray<Written> => {
+/** What some of the parts have written. The others tell how their steps began. */
+export const writtenFiles = (some: ReadonlyArray<V1.Part>, all: ReadonlyArray<V1.Part>): ReadonlyArray<Written> => {
+  const starts = new Map(all.flatMap((part) => (part.type === "step-start" ? [[part.messageID, part.snapshot]] : [])))
   const written = new Map<string, Written>()
-  let hash = ""
-  for (const [index, part] of parts.entries()) {
-    if (part.type === "step-start") hash = part.snapshot ?? ""
-    if (index < from) continue
+  for (const part of some) {
+    const hash = starts.get(part.messageID) ?? ""
     for (const change of changesOf(part)) if (!written.has(change.file)) written.set(change.file, { ...change, hash })
   }
   return [...written.values()]

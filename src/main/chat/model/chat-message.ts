@@ -4,6 +4,7 @@ import type { ChatMessage } from "../../../bridge/records/chat.ts"
 import { chatTimestamp } from "./activity-time.ts"
 import { compactionBlock, isCompactionContinuation, toChatBlock } from "./chat-block.ts"
 import { fieldsOf, flagOf, type Loose, oneOf, present, recordsOf, stringOf, textOf } from "./loose.ts"
+import { noticeOf } from "./notice.ts"
 import { stagedDocumentBlocks } from "./staged-documents.ts"
 
 export interface ServerMessage {
@@ -42,8 +43,13 @@ const creationTime = (info: Loose) => chatTimestamp(fieldsOf(info.time).created)
 function toChatMessage({ info, parts }: ServerMessage): ChatMessage | undefined {
   const [id, role] = [stringOf(info.id), roleOf(info)]
   if (id === undefined || !role) return undefined
+  const notice = noticeOf(info)
   const visible = parts.filter((part) => part.synthetic !== true || isCompactionContinuation(part))
-  const blocks = [...visible.flatMap((part) => toChatBlock(part) ?? []), ...parts.flatMap(stagedDocumentBlocks)]
+  const blocks = [
+    ...visible.flatMap((part) => toChatBlock(part) ?? []),
+    ...parts.flatMap(stagedDocumentBlocks),
+    ...(notice ? [notice] : []),
+  ]
   return present({
     id,
     partID: textOf(writtenParts(parts).find((part) => textOf(part.text))?.id),

@@ -72,6 +72,15 @@ describe("a transcript", () => {
     ])
   })
 
+  it.each([
+    [{ finish: "length" }, "Ответ оборван"],
+    [{ error: { name: "StandstillError", data: { message: "" } } }, "Работа остановлена"],
+    [{ finish: "stop" }, undefined],
+  ])("says below an answer with %j: %s", (fields, title) => {
+    const [message] = map({ info: { id: "m", role: "assistant", ...fields }, parts: [text("p", "Half")] })
+    expect(message?.blocks[1]).toEqual(title && { id: "m:notice", type: "notice", title, text: expect.any(String) })
+  })
+
   it("folds a compaction with its last summary", () => {
     const request = { info: { id: "r", role: "user" }, parts: [{ id: "p", type: "compaction", auto: false }] }
     const summary = (id: string, rest: object) => ({

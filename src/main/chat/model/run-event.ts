@@ -84,9 +84,10 @@ export function toRunEvent({ type, properties }: Frame, workspace: WorkspaceTarg
       return properties.error ? errorEvent(workspace, sessionID, properties.error) : undefined
     case "session.compacted":
       return sessionID ? { type: "session-compacted", workspace, sessionID } : undefined
+    case "session.deleted":
+      return sessionID ? { type: "session-deleted", workspace, sessionID } : undefined
     case "session.created":
     case "session.updated":
-    case "session.deleted":
     case "session.renamed":
     case "session.moved":
       return { type: "session-overview-changed", workspace }

@@ -1,5 +1,6 @@
 // What each event of a step makes of the step's assistant message. An event that doesn't fit changes nothing.
 import type * as SessionEvent from "@zodezidez/schema/session-event"
+import type { FileChange } from "@zodezidez/schema/session-message"
 import type { Assistant, Item, Tool } from "./stored.ts"
 
 export type StepEvent = Exclude<
@@ -35,11 +36,19 @@ const settle = (tool: Tool, state: Tool["state"], { executed, metadata }: Provid
   time: { ...tool.time, completed },
 })
 
+/** A change of files takes the place of what was told of it before. */
+const withFileChange = (message: Assistant, change: FileChange | undefined): Assistant => {
+  if (!change) return message
+  const others = message.snapshot?.changes?.filter(({ index }) => index !== change.index) ?? []
+  const changes = [...others, change].sort((a, b) => a.index - b.index)
+  return { ...message, snapshot: { ...message.snapshot, changes } }
+}
+
 export const apply = (message: Assistant, { type, data }: StepEvent, now: number): Assistant => {
   switch (type) {
     case "session.next.step.ended": {
-      const { finish, cost, tokens, snapshot: end, files, found, root } = data
-      const snapshot = end || files ? { ...message.snapshot, end, files, found, root } : message.snapshot
+      const { finish, cost, tokens, snapshot: end, files } = data
+      const snapshot = end || files ? { ...message.snapshot, end, files } : message.snapshot
       return { ...message, finish, cost, tokens, snapshot, time: { ...message.time, completed: now } }
     }
     case "session.next.step.failed":
@@ -82,7 +91,7 @@ export const apply = (message: Assistant, { type, data }: StepEvent, now: number
         time: { ...tool.time, ran: now },
       }))
     case "session.next.tool.progress":
-      return change(message, "tool", data.callID, (tool) => {
+      return change(withFileChange(message, data.change), "tool", data.callID, (tool) => {
         if (tool.state.status !== "running") return tool
         return { ...tool, state: { ...tool.state, structured: data.structured, content: data.content } }
       })

@@ -100,12 +100,13 @@ export const createLLMEventPublisher = (events: Pick<Event.Interface, "publish">
       // A span for each delta would cost more than its publication.
       return event.type.endsWith("-delta") ? task : Effect.withSpan(task, "SessionRunner.publishLLMEvent")
     },
+    emit,
     flush,
     failAssistant,
     failUnsettledTools: tools.failUnsettled,
     /** Gives the step's id. */
     startAssistant: () => start,
-    endAssistant: (data: Settlement & Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found" | "root">) =>
+    endAssistant: (data: Settlement & Pick<typeof Step.Ended.data.Type, "snapshot" | "files">) =>
       emit(Step.Ended, { ...data, cost: 0 }),
     assistantMessageID: (callID: string) =>
       tools.has(callID) ? start : Effect.die(new Error(`Unknown tool call: ${callID}`)),

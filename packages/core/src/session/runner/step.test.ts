@@ -1,5 +1,7 @@
 // A step from a provider's events to the message that they are folded into.
+import { route } from "@zodezidez/llm/protocols/openai-compatible-chat"
 import { LLMEvent } from "@zodezidez/llm/schema/events"
+import { lowered } from "@zodezidez/llm/testing/provider"
 import * as Agent from "@zodezidez/schema/agent"
 import * as Model from "@zodezidez/schema/model"
 import { SessionID } from "@zodezidez/schema/session-id"
@@ -38,7 +40,7 @@ const run = async (
       }),
       tools: { settle },
       recover: Effect.succeed(false),
-      changes: Effect.succeed({}),
+      changes: { reportsOf: () => ({}) as never, finish: Effect.succeed({}) },
     }),
   )
   const outcome = Exit.isSuccess(exit) ? exit.value : String(Cause.squash(exit.cause))
@@ -116,4 +118,12 @@ it("gives what a provider attached back to the same model only", async () => {
   expect(sent("m")).toMatchObject([{ content: [{ type: "reasoning", providerMetadata }, ...rest] }, tool])
   expect(sent("other")).toMatchObject([{ content: [{ type: "text", text: "hm" }, ...rest] }, tool])
   expect(JSON.stringify(sent("m", { error: { type: "unknown", message: "" } }))).not.toContain("signature")
+})
+
+it("gives a model that wants thoughts some for every step, also for another model's", async () => {
+  const { message } = await run([call("c"), finish], () => Effect.succeed({ result: { type: "text", value: "own" } }))
+  const sent = async (id: string) =>
+    (await lowered(route, { messages: toLLMMessages([message], { id, provider: "p" }) })).messages[0]
+  expect(await sent("deepseek-v4")).toMatchObject({ tool_calls: [{ id: "c" }], reasoning_content: "" })
+  expect(await sent("other")).not.toHaveProperty("reasoning_content")
 })

@@ -3,22 +3,21 @@
 import { isContextOverflowFailure } from "@zodezidez/llm/provider-error"
 import type { LLMError } from "@zodezidez/llm/schema/errors"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
-import type { Step } from "@zodezidez/schema/session-event"
 import { Cause, Effect, Exit, Fiber, Option, Semaphore, Stream } from "effect"
 import { DeclinedError } from "../../permission/errors.ts"
 import { RejectedError } from "../../question.ts"
 import type { Materialization, SettleInput } from "../../tool/registry.ts"
+import type * as FileChanges from "../file-changes.ts"
 import type { Publisher } from "./publisher.ts"
 
-export interface Input extends Pick<SettleInput, "sessionID" | "agent" | "willWrite"> {
+export interface Input extends Pick<SettleInput, "sessionID" | "agent"> {
   readonly stream: Stream.Stream<LLMEvent, LLMError>
   readonly publisher: Publisher
   /** None on an agent's last step. */
   readonly tools: Pick<Materialization, "settle"> | undefined
   /** Called when the provider refuses the request for its size. Tells whether the history is shorter now. */
   readonly recover: Effect.Effect<boolean>
-  /** The project's files after the step, and those that the step changed. */
-  readonly changes: Effect.Effect<Pick<typeof Step.Ended.data.Type, "snapshot" | "files" | "found" | "root">>
+  readonly changes: Pick<FileChanges.Following, "reportsOf" | "finish">
 }
 
 /** "compacted": nothing was published, and the request is to be made anew. */
@@ -54,7 +53,9 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
       Effect.fnUntraced(function* (restore) {
         const { id, name } = call
         const assistantMessageID = yield* publisher.assistantMessageID(id)
-        const { outputPaths, ...result } = yield* restore(settle({ ...caller, assistantMessageID, call }))
+        const { outputPaths, ...result } = yield* restore(
+          settle({ ...caller, changes: changes.reportsOf(id), assistantMessageID, call }),
+        )
         yield* locked(publisher.publish({ type: "tool-result", id, name, ...result }, outputPaths))
       }),
     )
@@ -92,6 +93,9 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
         : yield* Effect.exit(restore(Fiber.joinAll(tasks)))
       // A task that is left would go on writing after it was reported as failed. From here on nobody else publishes.
       yield* Fiber.interruptAll(tasks)
+      const settlement = publisher.stepSettlement()
+      const isWhole = settlement !== undefined && !publisher.hasProviderError()
+      const changed = isWhole || tasks.length > 0 ? yield* changes.finish : {}
       if (tasks.some((task) => isRefusal(task.pollUnsafe()))) {
         yield* publisher.failUnsettledTools(INTERRUPTED)
         return yield* Effect.interrupt
@@ -104,10 +108,8 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
         yield* publisher.failUnsettledTools(`Tool execution failed: ${messageOf(waited.cause)}`)
       }
 
-      const settlement = publisher.stepSettlement()
-      const isWhole = settlement !== undefined && !publisher.hasProviderError()
       if (isWhole) {
-        yield* publisher.endAssistant({ ...settlement, ...(yield* changes) })
+        yield* publisher.endAssistant({ ...settlement, ...changed })
         yield* publisher.failUnsettledTools(NO_RESULT, true)
       }
       // Such as a call whose input never ended.

@@ -1,6 +1,5 @@
 // One turn of a session: takes in the prompts that are due, reads the history, and makes a step of it. Everything is read
 // anew from the database, so a drain can stop at any point and the next goes on from there.
-import { join } from "node:path"
 import * as LLM from "@zodezidez/llm/llm"
 import * as LLMClient from "@zodezidez/llm/route/client"
 import { Message, SystemPart } from "@zodezidez/llm/schema/messages"
@@ -19,15 +18,16 @@ import * as SystemContextRegistry from "../../system-context/registry.ts"
 import * as SkillGuidance from "../../system-context/skill-guidance.ts"
 import * as SystemContext from "../../system-context.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
-import * as Path from "../../util/path.ts"
 import * as SessionCompaction from "../compaction.ts"
 import * as SessionContextEpoch from "../context-epoch.ts"
+import * as FileChanges from "../file-changes.ts"
 import * as SessionHistory from "../history.ts"
 import * as SessionInput from "../input.ts"
 import { MAX_STEPS_PROMPT } from "../max-steps.ts"
 import type { ID } from "../schema.ts"
+import { type Course, STANDSTILL } from "../standstill.ts"
 import * as SessionStore from "../store.ts"
-import * as FoundFiles from "./found-files.ts"
+import { follow } from "./course.ts"
 import * as SessionRunnerModel from "./model.ts"
 import { createLLMEventPublisher } from "./publisher.ts"
 import * as Step from "./step.ts"
@@ -39,6 +39,7 @@ export interface Turn {
   readonly promotion: SessionDelivery | undefined
   /** Counted from 1, and anew after each prompt. */
   readonly step: number
+  readonly course: Course
 }
 
 /** Each kind happens at most once in a turn: a history that stays too large would be summed up, and paid for, for ever. */
@@ -89,29 +90,8 @@ export const make = Effect.gen(function* () {
   const captureMeanwhile = Effect.gen(function* () {
     const wanted = yield* Latch.make()
     const due = Effect.timeoutOption(wanted.await, REQUEST_HEAD_START)
-    const taking = yield* Effect.forkChild(Effect.andThen(due, FoundFiles.take(snapshots)))
+    const taking = yield* Effect.forkChild(Effect.andThen(due, FileChanges.take(snapshots)))
     return Effect.andThen(wanted.open, Fiber.join(taking))
-  })
-
-  /** The user works in the same folder meanwhile, and a revert must not take those changes back. */
-  const changesSince = Effect.fnUntraced(function* (
-    from: string | undefined,
-    snapshotOf: (path: string) => string | undefined,
-    tools?: ToolRegistry.Materialization,
-  ) {
-    const snapshot = yield* snapshots.capture()
-    if (!from || !snapshot) return { snapshot }
-    const changed = yield* Effect.catch(snapshots.files({ from, to: snapshot }), (error) =>
-      Effect.as(Effect.logWarning("failed to list the files of a step", { error }), undefined),
-    )
-    const written = tools ? tools.written() : new Set<string>()
-    const root = Path.resolve(yield* snapshots.root())
-    const files = written ? changed?.filter((file) => written.has(join(root, file))) : changed
-    const found = files?.flatMap((path) => {
-      const snapshot = snapshotOf(join(root, path))
-      return snapshot ? { path, snapshot } : []
-    })
-    return { snapshot, files, root, ...(found?.length && { found }) }
   })
 
   const attempt = Effect.fn("SessionRunner.runTurn")(function* (turn: Turn, spent: ReadonlySet<Compaction>) {
@@ -143,19 +123,23 @@ export const make = Effect.gen(function* () {
     }
 
     const taken = yield* captureMeanwhile
-    const snapshot = Effect.map(taken, (first) => first.snapshot)
-    const { willWrite, snapshotOf } = FoundFiles.make(snapshots, taken)
+    const snapshot = Effect.map(taken, (first) => first?.snapshot)
     const variant = session.model?.variant
     const reference = { id: Model.ID.make(model.id), providerID: Provider.ID.make(model.provider), variant }
+    const publisher = createLLMEventPublisher(events, { sessionID, agent: agent.id, model: reference, snapshot })
+    follow(turn.course, SessionHistory.messagesOf(entries))
+    if (turn.course.isStuck()) {
+      yield* publisher.failAssistant(STANDSTILL)
+      return { step, outcome: "stop" } as const
+    }
     const outcome = yield* Step.run({
       sessionID,
       agent: agent.id,
       stream: llm.stream(request),
-      publisher: createLLMEventPublisher(events, { sessionID, agent: agent.id, model: reference, snapshot }),
+      publisher,
       tools,
-      willWrite,
       recover: spent.has("after overflow") ? Effect.succeed(false) : compaction.compactAfterOverflow(history),
-      changes: Effect.flatMap(snapshot, (from) => changesSince(from, snapshotOf, tools)),
+      changes: yield* FileChanges.make(snapshots, taken, publisher.emit),
     })
     return { step, outcome: outcome === "compacted" ? "after overflow" : outcome } as const
   })

@@ -28,6 +28,10 @@ const CONTINUE = "Continue if you have next steps, or stop and ask for clarifica
 const MEDIA_REMOVED =
   "The previous request exceeded the provider's size limit due to large media attachments. The conversation was compacted and media files were removed from context. If the user was asking about attached images or files, explain that the attachments were too large to process and suggest they try again with smaller or fewer files."
 
+/** Whether the server itself has told the model to go on. */
+export const isContinuation = ({ parts }: SessionV1.WithParts) =>
+  parts.some((part) => part.type === "text" && part.metadata?.compaction_continue === true)
+
 export const continuation = (overflow: boolean, now: number): NewPart => ({
   type: "text",
   metadata: { compaction_continue: true },

@@ -19,25 +19,49 @@ export const middleware = (model: Provider.Model, options: ProviderTransform.Cal
       ...(visible.length > 0 && { tools: visible, ...(toolChoice && { toolChoice }) }),
     }
   },
-  wrapStream: async ({ doStream }) => {
+  wrapStream: async ({ doStream, params }) => {
     const { stream, ...others } = await doStream()
-    return { ...others, stream: stream.pipeThrough(runEveryCall()) }
+    return { ...others, stream: stream.pipeThrough(runEveryCall(params.maxOutputTokens)) }
   },
 })
+
+type ToolCall = Extract<LanguageModelV3StreamPart, { readonly type: "tool-call" }>
+
+const isWhole = ({ input }: ToolCall) => {
+  try {
+    JSON.parse(input)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** What has arrived of the call is left out: it would fill the history, and the model has to write it anew anyway. */
+const cutOff = (call: ToolCall, limit: number | undefined): ToolCall => {
+  const reached = `Your answer reached the output limit${limit === undefined ? "" : ` of ${limit} tokens`}`
+  const error = `${reached} in the middle of this call, so it was not run. Do the same in several smaller calls.`
+  return { ...call, toolName: INVALID_TOOL, input: JSON.stringify({ tool: call.toolName, error }) }
+}
 
 /**
  * The SDK runs tools only where the provider says that the answer ended for their sake. Some say nothing, and a model
  * that has reached its output limit has still made the calls before.
  */
-const runEveryCall = () => {
+const runEveryCall = (limit: number | undefined) => {
   let called = false
+  /** Only the end of the answer tells why they are not whole. */
+  const broken: Array<ToolCall> = []
   return new TransformStream<LanguageModelV3StreamPart, LanguageModelV3StreamPart>({
     transform: (part, controller) => {
-      if (part.type === "tool-call" && !part.providerExecuted) called = true
-      const cutShort = part.type === "finish" && ["length", "other"].includes(part.finishReason.unified)
-      controller.enqueue(
-        called && cutShort ? { ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } } : part,
-      )
+      if (part.type === "tool-call" && !part.providerExecuted) {
+        called = true
+        if (!isWhole(part)) return void broken.push(part)
+      }
+      if (part.type !== "finish") return controller.enqueue(part)
+      const { unified } = part.finishReason
+      for (const call of broken) controller.enqueue(unified === "length" ? cutOff(call, limit) : call)
+      const isCutShort = called && ["length", "other"].includes(unified)
+      controller.enqueue(isCutShort ? { ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } } : part)
     },
   })
 }

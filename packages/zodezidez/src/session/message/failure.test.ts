@@ -1,4 +1,4 @@
-import { APICallError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
+import { APICallError, JSONParseError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
 import { classify } from "@zodezidez/llm/route/http-failure"
 import { HttpContext, HttpRequestDetails, HttpResponseDetails, LLMError } from "@zodezidez/llm/schema/errors"
 import { expect, it } from "vitest"
@@ -68,6 +68,11 @@ it("tells what a model call failed with", () => {
       new TypeValidationError({ value: { odd: true }, cause: "No" }),
       "UnknownError",
       { message: expect.stringContaining("odd") },
+    ],
+    [
+      new JSONParseError({ text: "Internal Server Error", cause: new SyntaxError("Unexpected token") }),
+      "APIError",
+      { message: "Internal Server Error", statusCode: 200 },
     ],
     ["plain", "UnknownError", { message: '"plain"' }],
     [undefined, "UnknownError", { message: "undefined" }],

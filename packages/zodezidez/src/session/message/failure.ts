@@ -1,6 +1,6 @@
 // Turns whatever a model call failed with into the error that is kept on the message.
 import { STATUS_CODES } from "node:http"
-import { APICallError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
+import { APICallError, JSONParseError, LoadAPIKeyError, TypeValidationError } from "@ai-sdk/provider"
 import { NamedError } from "@zodezidez/core/util/error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as V1 from "@zodezidez/core/v1/session"
@@ -42,11 +42,18 @@ const refusedAnswer = (failure: unknown) => {
 const fromParsed = ({ type, ...data }: ProviderError.ParsedError) =>
   type === "context_overflow" ? new V1.ContextOverflowError(data) : new V1.APIError({ isRetryable: false, ...data })
 
+/** An error that is a plain text, for instance, has no form that the SDK packages know. */
+const brokenEvent = (failure: unknown) => {
+  if (JSONParseError.isInstance(failure)) return { message: failure.text }
+  return TypeValidationError.isInstance(failure) ? failure.value : failure
+}
+
 const classify = (failure: unknown, { providerID, aborted }: Context) => {
   if (failure instanceof Error && failure.name === "AbortError") {
     return new V1.AbortedError({ message: failure.message })
   }
   if (V1.OutputLengthError.isInstance(failure)) return new V1.OutputLengthError(failure.data)
+  if (V1.StandstillError.isInstance(failure)) return new V1.StandstillError(failure.data)
   if (LoadAPIKeyError.isInstance(failure)) return new V1.AuthError({ providerID, message: failure.message })
 
   const reset = systemError(failure, /^ECONNRESET$/)
@@ -63,8 +70,7 @@ const classify = (failure: unknown, { providerID, aborted }: Context) => {
   if (failure instanceof ProviderError.ResponseStreamError) return retryable(failure.message, { code: failure.name })
   const refused = APICallError.isInstance(failure) ? failure : refusedAnswer(failure)
   if (refused) return fromParsed(ProviderError.parseAPICallError({ providerID, error: refused }))
-  // An error that is a plain text, for instance, has no form that the SDK packages know.
-  const event = TypeValidationError.isInstance(failure) ? failure.value : failure
+  const event = brokenEvent(failure)
   if (event instanceof Error) return new NamedError.Unknown({ message: errorMessage(event) })
   const parsed = ProviderError.parseStreamError(event)
   if (parsed) return fromParsed(parsed)

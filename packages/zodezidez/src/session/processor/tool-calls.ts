@@ -1,6 +1,5 @@
 // The tool calls of one message, from their first sign to their result. The tools report on their own while the stream
 // goes on, so every change starts from the stored part.
-import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Deferred, Effect } from "effect"
@@ -92,7 +91,7 @@ export const make = (session: Session.Interface, message: Pick<SessionV1.Assista
 
     /** Tells whether the call was still running. */
     failToolCall: Effect.fn("SessionProcessor.failToolCall")((callID: string, error: unknown) =>
-      finish(callID, (running, end) => failedState(running, errorMessage(error), end)),
+      finish(callID, (running, end) => failedState(running, error, end)),
     ),
 
     /** For calls whose parts are gone. */

@@ -1,8 +1,10 @@
 // What a tool call leaves on its part, whatever kind of tool it was.
+import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Schema } from "effect"
+import { refusalMark } from "../../tool/refusal.ts"
 import type { Attachment } from "../../tool/tool.ts"
 import type { ToolOutput } from "./record.ts"
 
@@ -52,35 +54,19 @@ export const completedState = (
 
 export const failedState = (
   { input, metadata, time: { start } }: SessionV1.ToolStateRunning,
-  error: string,
+  error: unknown,
   end: number,
-): SessionV1.ToolStateError => ({
-  status: "error",
-  ...{ input, error },
-  ...(metadata && { metadata }),
-  time: { start, end },
-})
+): SessionV1.ToolStateError => {
+  const mark = refusalMark(error)
+  return {
+    status: "error",
+    ...{ input, error: errorMessage(error) },
+    ...((metadata || mark) && { metadata: { ...metadata, ...mark } }),
+    time: { start, end },
+  }
+}
 
 export const omittedNote = (count: number) =>
   count === 0
     ? ""
     : `\n\n[${count} image${count === 1 ? "" : "s"} omitted: could not be resized below the image size limit.]`
-
-/** As many calls of one tool with one input, directly after each other, look like a model that goes round in circles. */
-export const DOOM_LOOP_THRESHOLD = 3
-
-/** Whether the newest of these parts, among them the call's own, repeat the call. */
-export const isRepetition = (parts: ReadonlyArray<SessionV1.Part>, tool: string, input: unknown) => {
-  const last = parts.slice(-DOOM_LOOP_THRESHOLD)
-  const wanted = JSON.stringify(input)
-  return (
-    last.length === DOOM_LOOP_THRESHOLD &&
-    last.every(
-      (part) =>
-        part.type === "tool" &&
-        part.tool === tool &&
-        part.state.status !== "pending" &&
-        JSON.stringify(part.state.input) === wanted,
-    )
-  )
-}

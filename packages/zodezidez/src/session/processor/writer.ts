@@ -1,4 +1,6 @@
 // Writes the events of a model call down as the parts of its message.
+import type { Course } from "@zodezidez/core/session/standstill"
+import type { Taken } from "@zodezidez/core/snapshot/step-changes"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
@@ -10,16 +12,18 @@ import type * as Plugin from "../../plugin/index.ts"
 import type * as Provider from "../../provider/provider.ts"
 import type * as Snapshot from "../../snapshot/index.ts"
 import { isRefusal } from "../../tool/refusal.ts"
-import { currentRules } from "../current-rules.ts"
+import type * as Truncate from "../../tool/truncate.ts"
 import type * as LLM from "../llm.ts"
 import type * as Session from "../session.ts"
 import { getUsage } from "../store/usage.ts"
 import type * as SessionSummary from "../summary.ts"
 import * as Blocks from "./blocks.ts"
+import * as HalfAnswer from "./half-answer.ts"
+import * as LoopGuard from "./loop-guard.ts"
 import type { LiveMessage } from "./record.ts"
 import * as StepSnapshots from "./step-snapshots.ts"
 import * as ToolCalls from "./tool-calls.ts"
-import { isRepetition, omittedNote, toolResultOutput } from "./tool-output.ts"
+import { omittedNote, toolResultOutput } from "./tool-output.ts"
 
 export interface Services {
   readonly images: Image.Interface
@@ -28,6 +32,7 @@ export interface Services {
   readonly session: Session.Interface
   readonly snapshots: Snapshot.Interface
   readonly summaries: SessionSummary.Interface
+  readonly truncate: Truncate.Interface
   /** For work that goes on when the step has ended. */
   readonly scope: Scope.Scope
   /** The stored parts of a message. */
@@ -36,21 +41,31 @@ export interface Services {
 
 type Event<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
 
+interface Surroundings {
+  readonly model: Provider.Model
+  /** The snapshot with which the step before has ended. */
+  readonly closing: Taken | undefined
+  readonly course: Course
+  /** For the results of the calls. */
+  readonly room: Truncate.Room
+}
+
 export const make = Effect.fnUntraced(function* (
   services: Services,
   message: LiveMessage,
-  model: Provider.Model,
-  closing?: StepSnapshots.Taken,
+  { model, closing, course, room }: Surroundings,
 ) {
-  const { images, permissions, plugin, session, summaries, scope } = services
+  const { images, plugin, session, summaries, truncate, scope } = services
   const { id: messageID, sessionID } = message
   const calls = ToolCalls.make(session, message)
   const blocks = Blocks.make(session, plugin, message)
   const snapshots = StepSnapshots.make(services, message, closing)
+  const guardAgainstLoops = LoopGuard.make(services, message, course)
   const ids = () => ({ id: PartID.ascending(), sessionID, messageID })
   const store = () => session.updateMessage({ ...message })
 
   let wasRejected = false
+  let isOver = false
 
   const finishStep = Effect.fnUntraced(function* ({ reason, usage, providerMetadata }: Event<"step-finish">) {
     const current = yield* snapshots.finish
@@ -68,7 +83,7 @@ export const make = Effect.fnUntraced(function* (
       cost,
     })
     yield* store()
-    yield* snapshots.storePatches(current)
+    yield* snapshots.storePatches
     const summarize = summaries.summarize({ sessionID, messageID: message.parentID })
     yield* Effect.forkIn(Effect.ignoreCause(summarize, { log: "Warn", message: "failed to summarize turn" }), scope)
   })
@@ -93,19 +108,19 @@ export const make = Effect.fnUntraced(function* (
         ...((providerMetadata || executed) && { metadata: { ...providerMetadata, ...executed } }),
       }
     })
-    if (!isRepetition(yield* services.partsOf(messageID), name, input)) return
-    const { rootRuleset } = yield* currentRules(session, sessionID, agent)
-    yield* permissions.ask({
-      permission: "doom_loop",
-      patterns: [name],
-      sessionID,
-      metadata: { tool: name, input },
-      always: [name],
-      // What a session allows is not meant for loops.
-      ruleset: agent.permission,
-      rootRuleset,
+    yield* Effect.catchTags(guardAgainstLoops(name, input, agent), {
+      PermissionRejectedError: refuse(id),
+      PermissionCorrectedError: refuse(id),
     })
   })
+
+  /** A call that the user refuses before it has begun. The rest of the answer is not wanted either. */
+  const refuse = (callID: string) => (error: Error) => {
+    isOver = true
+    // As after any refused call. Without a reason the answer would count as one that is still to come.
+    message.finish = "tool-calls"
+    return failToolCall(callID, error)
+  }
 
   /** The attachment in a size that the model takes, or nothing when there is no way to get it there. */
   const fit = (attachment: SessionV1.FilePart): Effect.Effect<SessionV1.FilePart | undefined> =>
@@ -117,7 +132,7 @@ export const make = Effect.fnUntraced(function* (
 
   const finishToolCall = Effect.fnUntraced(function* (event: Event<"tool-result">) {
     if (event.result.type === "error") return yield* failToolCall(event.id, event.result.value)
-    const { attachments = [], ...result } = toolResultOutput(event)
+    const { attachments = [], ...result } = yield* truncate.fit(toolResultOutput(event), room)
     const fitting = (yield* Effect.forEach(attachments, fit)).filter((attachment) => attachment !== undefined)
     const output = result.output + omittedNote(attachments.length - fitting.length)
     yield* calls.completeToolCall(event.id, { ...result, output, attachments: fitting })
@@ -157,31 +172,37 @@ export const make = Effect.fnUntraced(function* (
     }
   }
 
+  /** Removes what an attempt has written that came to nothing. */
+  const discard = Effect.gen(function* () {
+    yield* snapshots.opened
+    calls.forget()
+    blocks.forget()
+    for (const { id: partID } of yield* services.partsOf(messageID)) {
+      yield* session.removePart({ sessionID, messageID, partID })
+    }
+  })
+  const attempts = HalfAnswer.make(write, discard)
+
   return {
-    write,
+    write: attempts.write,
     updateToolCall: calls.updateToolCall,
     completeToolCall: calls.completeToolCall,
-    willChange: snapshots.willChange,
+    changesOf: snapshots.reportsOf,
     closing: snapshots.closing,
     /** The user has refused something that a tool asked for. */
     wasRejected: () => wasRejected,
+    /** No more of the answer is wanted. */
+    isOver: () => isOver,
 
-    /** Removes what an attempt has written that came to nothing. */
-    discard: Effect.gen(function* () {
-      yield* snapshots.opened
-      calls.forget()
-      blocks.forget()
-      for (const { id: partID } of yield* services.partsOf(messageID)) {
-        yield* session.removePart({ sessionID, messageID, partID })
-      }
-    }),
+    /** Keeps what an attempt has brought, until the next one brings more. */
+    brokeOff: Effect.andThen(blocks.close, Effect.sync(attempts.brokeOff)),
 
     /** Keeps what is there, and completes the message. */
     close: Effect.gen(function* () {
       yield* blocks.close
       yield* calls.close
       // After the tools, which may change files until they have stopped.
-      yield* snapshots.storePatches()
+      yield* snapshots.storePatches
       message.time = { ...message.time, completed: Date.now() }
       yield* store()
     }),

@@ -29,7 +29,11 @@ const revertOf = ({ revert }: Row) =>
       partID: revert.partID || undefined,
       snapshot: revert.snapshot,
       diff: revert.diff,
-      unrestored: "unrestored" in revert ? revert.unrestored : undefined,
+      ...("patches" in revert && {
+        unrestored: revert.unrestored,
+        patches: revert.patches,
+        previous: revert.previous,
+      }),
     }),
   }
 

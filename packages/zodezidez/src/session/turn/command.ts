@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url"
 import * as Shell from "@zodezidez/core/shell"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect } from "effect"
-import type * as Agent from "../../agent/agent.ts"
+import * as Agent from "../../agent/agent.ts"
 import * as Command from "../../command/index.ts"
 import * as Config from "../../config/config.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
@@ -76,7 +76,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, { prompt, resol
       ? [
           {
             type: "subtask",
-            agent: agent.name,
+            agent: Agent.keyOf(agent),
             description: command.description ?? "",
             command: command.name,
             model,
@@ -88,10 +88,10 @@ export const make = Effect.fnUntraced(function* (choice: Choice, { prompt, resol
 
     const caller = isSubtask
       ? {
-          agent: input.agent ?? (yield* choice.chooseAgent(sessionID, undefined)).name,
+          agent: input.agent ?? Agent.keyOf(yield* choice.chooseAgent(sessionID, undefined)),
           model: asked ?? (yield* choice.currentModel(sessionID)),
         }
-      : { agent: agent.name, model }
+      : { agent: Agent.keyOf(agent), model }
     const message = yield* prompt({ sessionID, messageID, variant, parts, ...caller })
     const executed = { name: input.command, sessionID, arguments: given, messageID: message.info.id }
     yield* events.publish(Command.Event.Executed, executed)

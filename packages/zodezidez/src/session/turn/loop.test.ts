@@ -3,6 +3,7 @@ import { waitFor } from "@zodezidez/core/testing/eventually"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, describe, expect, vi } from "vitest"
+import * as Permission from "../../permission/index.ts"
 import { type Client, chat, isStep, type Options, told } from "../../testing/chat.ts"
 import * as ModelServer from "../../testing/model-server.ts"
 import * as SessionPrompt from "../prompt.ts"
@@ -99,4 +100,102 @@ describe("a prompt is answered", () => {
       }),
     )
   })
+})
+
+it.live("what a step reads leaves room in the model's context, also where it reads much at once", () => {
+  const files = { numbers: Array.from({ length: 9000 }, (_, index) => 10_000 + index).join("\n") }
+  const read = (offset: number) => ({ tool: "read", input: { filePath: "numbers", offset } })
+  return chat(models, { files, model: { limit: { context: 32_768, output: 8192 } } }, ({ say }) =>
+    Effect.gen(function* () {
+      reply(read(1), read(100), read(200), { tool: "bash", input: { command: "cat numbers", description: "x" } })
+      reply({ text: "Many." })
+      yield* say("How many?")
+      const results = models.requests.findLast(isStep)!.body.messages.filter(({ role }: any) => role === "tool")
+      expect(results.map(({ content }: any) => /Use offset=\d+ to continue|Read with offset/.test(content))).toEqual([
+        ...[true, true, true, true],
+      ])
+      const digits = JSON.stringify(results).match(/\d/g)!
+      expect(digits.length).toBeGreaterThan(8000)
+      expect(digits.length).toBeLessThan(17_000)
+    }),
+  )
+})
+
+describe("a model that gets nowhere", () => {
+  const files = { a: "apple", b: "banana" }
+  const read = (filePath: string) => ({ tool: "read", input: { filePath } })
+  const steps = () => models.requests.filter(isStep).length
+  /** Answers each request with the next of these, and begins anew after the last. */
+  const goRound = (times: number, ...answers: ReadonlyArray<ReadonlyArray<ModelServer.Step>>) => {
+    for (let time = 0; time < times; time++) reply(...answers[time % answers.length]!)
+  }
+  const allowed = { config: { permission: { doom_loop: "allow" as const } }, files }
+
+  it.live.each<readonly [what: string, ...answers: ReadonlyArray<ReadonlyArray<ModelServer.Step>>]>([
+    ["makes the same call", [read("a")]],
+    ["makes two calls in turn", [{ text: "Again" }, read("a")], [read("b")]],
+    ["calls a tool that there is not", [{ tool: "fly", input: { to: 1 } }], [{ tool: "fly", input: { to: 2 } }]],
+    ["fails in ever new ways", ...Array.from({ length: 20 }, (_, index) => [read(`no${index}`)])],
+    [
+      "writes a call that is too long",
+      [{ tool: "write", input: { content: "long" }, length: 9 }, { finish: "length" }],
+    ],
+    ["says that it calls, and does not", [{ finish: "tool_calls" }]],
+  ])("is stopped when it %s", ([, ...answers]) =>
+    chat(models, allowed, ({ say, heard }) =>
+      Effect.gen(function* () {
+        goRound(60, ...answers)
+        const { info } = yield* say("Go")
+        expect(info).toMatchObject({ error: { name: "StandstillError" }, time: { completed: expect.any(Number) } })
+        expect(heard("session.error")).toHaveLength(1)
+        expect(steps()).toBeGreaterThanOrEqual(10)
+        expect(steps()).toBeLessThanOrEqual(21)
+      }),
+    ),
+  )
+
+  it.live("is stopped without a question where the chat allows everything", () =>
+    chat(models, { files }, ({ id: sessionID, say, heard }) =>
+      Effect.gen(function* () {
+        const permission = [{ permission: "*", pattern: "*", action: "allow" as const }]
+        yield* Session.Service.use((sessions) => sessions.setPermission({ sessionID, permission }))
+        goRound(60, [read("a")])
+        expect((yield* say("Go")).info).toMatchObject({ error: { name: "StandstillError" } })
+        expect([steps(), heard("permission.asked")]).toEqual([11, []])
+      }),
+    ),
+  )
+
+  it.live("goes on only as long as the user agrees", () =>
+    chat(models, { files }, ({ say, heard }) =>
+      Effect.gen(function* () {
+        const answer = (asked: number, reply: "once" | "reject") =>
+          Effect.gen(function* () {
+            yield* waitFor(() => expect(heard("permission.asked")).toHaveLength(asked))
+            const { id: requestID, permission, patterns } = heard("permission.asked").at(-1)
+            expect([permission, patterns]).toEqual(["doom_loop", ["read"]])
+            yield* Permission.use.reply({ requestID, reply })
+          })
+        goRound(60, [read("a")])
+        const running = yield* Effect.forkChild(say("Go"))
+        yield* answer(1, "once")
+        yield* answer(2, "reject")
+        const last = yield* Fiber.join(running)
+        expect(told(last)).toEqual([`read error: ${new Permission.RejectedError().message}`])
+        expect([steps(), heard("session.error")]).toEqual([17, []])
+      }),
+    ),
+  )
+
+  it.live("takes no more steps than its agent may", () =>
+    chat(models, { files, config: { agent: { build: { steps: 3 } } } }, ({ say }) =>
+      Effect.gen(function* () {
+        goRound(9, [read("a")])
+        expect(told(yield* say("Go"))).toEqual(["read completed"])
+        expect(steps()).toBe(3)
+        yield* say("Once more")
+        expect(steps()).toBe(6)
+      }),
+    ),
+  )
 })

@@ -1,8 +1,12 @@
 // The work of a session: step after step, until everything that the user has asked for has its answer.
 import * as Database from "@zodezidez/core/database"
+import { Course, STANDSTILL } from "@zodezidez/core/session/standstill"
+import { StandstillError } from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
-import type * as V1 from "@zodezidez/schema/v1/session"
+import * as V1 from "@zodezidez/schema/v1/session"
 import { type Cause, Context, Effect } from "effect"
+import * as Agent from "../../agent/agent.ts"
+import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Snapshot from "../../snapshot/index.ts"
 import type { PromptOps } from "../../tool/prompt-ops.ts"
 import * as Abandoned from "../abandoned.ts"
@@ -16,6 +20,7 @@ import { withSessionLock } from "../session-lock.ts"
 import * as SessionStatus from "../status.ts"
 import { type Answer, answerTo, giveUp } from "./answer.ts"
 import type { Choice } from "./choice.ts"
+import { follow } from "./course.ts"
 import { findOrphan, inTurns, isAnswered, isNewer } from "./progress.ts"
 import * as Step from "./step.ts"
 import * as Subtask from "./subtask.ts"
@@ -28,7 +33,10 @@ interface Run {
   /** The answer with which the run before this one has ended. */
   readonly ended: V1.MessageID | undefined
   /** How often there was something to do. */
-  step: number
+  passes: number
+  /** How many answers the model has begun, without those that were refused for the size of the history. */
+  steps: number
+  readonly course: Course
   /** Asked for together with one that has run. The history no longer shows them as pending. */
   readonly subtasks: Array<V1.SubtaskPart>
   readonly relay: Step.Step["relay"]
@@ -40,6 +48,7 @@ type Outcome = Step.Outcome
 
 export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () => PromptOps) {
   const compaction = yield* SessionCompaction.Service
+  const events = yield* EventV2Bridge.Service
   const reverts = yield* SessionRevert.Service
   const sessions = yield* Session.Service
   const status = yield* SessionStatus.Service
@@ -67,6 +76,16 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     return stored.parts
   })
 
+  /** Ends a run whose steps bring nothing new any more. */
+  const stopShort = Effect.fnUntraced(function* (answer: Answer): Effect.fn.Return<Outcome> {
+    const { sessionID, time } = answer
+    const error = new StandstillError({ message: STANDSTILL }).toObject()
+    answer.time = { ...time, completed: Date.now() }
+    yield* sessions.updateMessage({ ...answer, error })
+    yield* events.publish(V1.Event.Error, { sessionID, error })
+    return "break"
+  })
+
   /** What to do next; nothing when everything is done. A new answer is stored before any further prompt can be. */
   const findWork = Effect.fnUntraced(function* (run: Run): Effect.fn.Return<Effect.Effect<Outcome> | undefined> {
     const { sessionID, ended } = run
@@ -74,7 +93,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     // Its rules may have changed since the step before.
     const session = yield* Effect.orDie(sessions.get(sessionID))
     const stored = yield* withStore(MessageV2.filterCompactedEffect(sessionID))
-    const history = run.step === 0 ? yield* withStore(Abandoned.settle(stored)) : stored
+    const history = run.passes === 0 ? yield* withStore(Abandoned.settle(stored)) : stored
     const latest = MessageV2.latest(history)
     const { user, assistant, finished, tasks } = latest
     if (!user) return yield* Effect.die(new Error("No user message found in stream. This should never happen."))
@@ -91,8 +110,9 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       return undefined
     }
 
-    run.step++
-    if (run.step === 1) {
+    run.passes++
+    const isFirst = run.passes === 1
+    if (isFirst) {
       yield* inBackground(ensureTitle({ session, model: user.model, history }), "failed to generate title")
     }
     const model = yield* choice.getModel(user.model, sessionID)
@@ -119,17 +139,28 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     }
 
     const agent = yield* choice.getAgent(sessionID, user.agent)
+    follow(run.course, history)
+    if (run.course.isStuck()) {
+      const answer = yield* answerTo(user, Agent.keyOf(agent))
+      yield* begin(run, answer)
+      return stopShort(answer)
+    }
     const reminded = yield* remind({ messages: inTurns(history), agent, session })
-    const answer = yield* answerTo(user, agent.name)
+    const answer = yield* answerTo(user, Agent.keyOf(agent))
     yield* begin(run, answer)
-    const { step: number, relay } = run
-    return runStep({ session, user, answer, agent, model, history: reminded, number, relay, promptOps: promptOps() })
+    const { relay, course } = run
+    const isLast = run.steps + 1 >= (agent.steps ?? Number.POSITIVE_INFINITY)
+    const step = { session, user, answer, agent, model, history: reminded, isFirst, isLast, relay, course }
+    return Effect.map(runStep({ ...step, promptOps: promptOps() }), (outcome) => {
+      if (outcome !== "again") run.steps++
+      return outcome
+    })
   })
 
   const pass = Effect.fnUntraced(function* (run: Run) {
     const { sessionID } = run
     yield* status.set(sessionID, { type: "busy" })
-    yield* Effect.logInfo("loop", { "session.id": sessionID, step: run.step })
+    yield* Effect.logInfo("loop", { "session.id": sessionID, step: run.passes })
     const work = yield* withSessionLock(sessionID)(findWork(run))
     return work ? yield* work : "break"
   })
@@ -144,10 +175,13 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     let ended: V1.MessageID | undefined
     return Effect.fn("SessionPrompt.run")(function* (reading) {
       yield* withSessionLock(sessionID)(open(sessionID))
-      const run: Run = { sessionID, reading, ended, step: 0, subtasks: [], relay: {} }
+      const run: Run = {
+        ...{ sessionID, reading, ended, passes: 0, steps: 0 },
+        ...{ subtasks: [], relay: {}, course: new Course() },
+      }
       // However it ends, nothing that was begun stays open.
       const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
-      while ((yield* Effect.onError(pass(run), close)) === "continue");
+      while ((yield* Effect.onError(pass(run), close)) !== "break");
       yield* inBackground(compaction.prune({ sessionID }), "failed to prune tool outputs")
       const last = yield* lastAssistant(sessionID)
       ended = last.info.id

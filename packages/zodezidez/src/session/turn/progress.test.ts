@@ -20,6 +20,7 @@ it.each<
   ["a finished answer", true, {}],
   ["an answer that broke off", false, { finish: undefined }],
   ["an answer of unknown finish", true, { finish: "unknown" }],
+  ["a text that claims to end with calls", true, { finish: "tool-calls" }, [{ type: "text", text: "Done" }]],
   ["calls whose results the model has not seen", false, { finish: "tool-calls" }],
   ["the same, although the provider says that it stopped", false, {}, [call({ status: "completed" })]],
   ["a call that the provider ran", true, {}, [call({ status: "completed" }, { providerExecuted: true })]],

@@ -11,10 +11,15 @@ const isInterrupted = ({ state }: V1.ToolPart) => state.status === "error" && st
 const openCalls = (parts: ReadonlyArray<V1.Part>) =>
   parts.filter(isTool).filter((part) => !part.metadata?.providerExecuted && !isInterrupted(part))
 
+/** Some servers name calls as the reason for every end, also where there are none. */
+const isMereText = (parts: ReadonlyArray<V1.Part>) =>
+  !parts.some(isTool) && parts.some((part) => part.type === "text" && part.text.trim() !== "")
+
 /** A prompt that arrived while the newest answer was being written is older than that, and still waits for its own. */
 export const isAnswered = (history: ReadonlyArray<V1.WithParts>, { user, assistant }: Latest): boolean => {
-  if (!user || !assistant?.finish || assistant.finish === "tool-calls") return false
+  if (!user || !assistant?.finish) return false
   const parts = history.find(({ info }) => info.id === assistant.id)?.parts ?? []
+  if (assistant.finish === "tool-calls" && !isMereText(parts)) return false
   // An answer in a given form is itself a call.
   const isComplete = assistant.structured !== undefined || openCalls(parts).length === 0
   return isComplete && !isNewer(history, user, assistant)

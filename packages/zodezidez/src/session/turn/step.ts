@@ -1,5 +1,6 @@
 // One step of a session's work: a single model call with the tools that it uses, written into one assistant message.
 import { MAX_STEPS_PROMPT } from "@zodezidez/core/session/max-steps"
+import type { Course } from "@zodezidez/core/session/standstill"
 import * as V1 from "@zodezidez/core/v1/session"
 import { Effect } from "effect"
 import type * as Agent from "../../agent/agent.ts"
@@ -32,15 +33,18 @@ export interface Step {
   readonly model: Provider.Model
   /** What the model sees, oldest first. */
   readonly history: ReadonlyArray<V1.WithParts>
-  /** Counts from 1. */
-  readonly number: number
+  /** Whether the run has only begun. */
+  readonly isFirst: boolean
+  /** Whether the agent may take no further one in this run. */
+  readonly isLast: boolean
+  readonly course: Course
   readonly promptOps: PromptOps
   /** Takes the snapshot with which a step ends to the next one of its run. */
   readonly relay: { closing?: SessionProcessor.CreateInput["closing"] }
 }
 
-/** "break" when the work is done, or can't go on. */
-export type Outcome = "continue" | "break"
+/** "break" when the work is done, or can't go on; "again" when the history must become shorter for the step. */
+export type Outcome = "continue" | "break" | "again"
 
 export const make = Effect.gen(function* () {
   const compaction = yield* SessionCompaction.Service
@@ -77,10 +81,11 @@ export const make = Effect.gen(function* () {
   })
 
   const run = Effect.fnUntraced(function* (step: Step): Effect.fn.Return<Outcome> {
-    const { session, user, answer, agent, model, promptOps, relay } = step
+    const { session, user, answer, agent, model, promptOps, relay, course, isLast } = step
     const { id: sessionID, permission, parentID: parentSessionID } = session
     const format = user.format?.type === "json_schema" ? user.format : undefined
-    const processor = yield* processors.create({ assistantMessage: answer, sessionID, model, closing: relay.closing })
+    const { closing } = relay
+    const processor = yield* processors.create({ assistantMessage: answer, sessionID, model, closing, course })
 
     const history = [...step.history]
     const bypassAgentCheck = history.some(
@@ -100,7 +105,7 @@ export const make = Effect.gen(function* () {
         createStructuredOutputTool({ schema: format.schema, onSuccess }),
       )
     }
-    if (step.number === 1) {
+    if (step.isFirst) {
       const summarize = summaries.summarize({ sessionID, messageID: user.id })
       yield* Effect.forkIn(Effect.ignoreCause(summarize, { log: "Warn", message: "failed to summarize turn" }), scope)
     }
@@ -110,10 +115,7 @@ export const make = Effect.gen(function* () {
     const outcome = yield* processor.process({
       ...{ user, agent, sessionID, parentSessionID, permission, tools, model },
       system: format ? [...system, STRUCTURED_OUTPUT_SYSTEM_PROMPT] : system,
-      messages:
-        step.number >= (agent.steps ?? Number.POSITIVE_INFINITY)
-          ? [...messages, { role: "assistant", content: MAX_STEPS_PROMPT }]
-          : messages,
+      messages: isLast ? [...messages, { role: "assistant", content: MAX_STEPS_PROMPT }] : messages,
       ...(format && { toolChoice: "required" }),
     })
     relay.closing = processor.closing()
@@ -138,9 +140,11 @@ export const make = Effect.gen(function* () {
         return yield* fail(answer, new V1.StructuredOutputError({ message, retries: 0 }).toObject())
       }
     }
-    if (outcome !== "compact") return outcome === "stop" ? "break" : "continue"
-    yield* compaction.create({ sessionID, agent: user.agent, model: user.model, auto: true, overflow: !finish })
-    return "continue"
+    const isRefused = outcome === "compact" && !finish
+    if (outcome === "stop" || (isLast && !isRefused)) return "break"
+    if (outcome === "continue") return "continue"
+    yield* compaction.create({ sessionID, agent: user.agent, model: user.model, auto: true, overflow: isRefused })
+    return isRefused ? "again" : "continue"
   })
 
   return (step: Step) => Effect.ensuring(run(step), instruction.clear(step.answer.id))

@@ -72,7 +72,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       if (call.state.status === "running") yield* update(settle(call.state, Date.now()))
     }, Effect.uninterruptible)
 
-    const fail = (error: string) => finish((running, end) => failedState(running, error, end))
+    const fail = (error: unknown) => finish((running, end) => failedState(running, error, end))
     const complete = (result: ToolExecuteResult) =>
       finish((running, end) => completedState(running, placeFiles(result, ids), end))
 
@@ -107,7 +107,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
         const { agent, description } = task
         yield* Effect.logError("subtask execution failed", { error, agent, description })
         const isRefused = isRefusal(failed.failure)
-        yield* fail(isRefused ? error : `Tool execution failed: ${error}`)
+        yield* fail(isRefused ? failed.failure : `Tool execution failed: ${error}`)
         if (isRefused) return "break"
       } else if (result) yield* complete(result)
       if (task.command === undefined) return "continue"

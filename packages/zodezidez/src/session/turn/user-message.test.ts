@@ -105,6 +105,22 @@ it.live("a pasted text is unpacked", () =>
   }),
 )
 
+it.live("of what is too large for the model's context, a part is stored, with word of how to read the rest", () =>
+  Effect.gen(function* () {
+    const numbers = Array.from({ length: 1000 }, (_, index) => "1234567890".repeat(5) + index)
+    const small = { files: { numbers: numbers.join("\n") }, model: { limit: { context: 32_768, output: 8192 } } }
+    const isPart = (text: unknown) => {
+      expect(text).toMatch(/use offset.*to continue|Read with offset/i)
+      expect((text as string).length).toBeLessThan(20_000)
+    }
+    isPart((yield* store(file("numbers"), small)).parts?.[1])
+    const url = `data:text/plain,${numbers.join("%20")}`
+    isPart((yield* store(() => ({ type: "file", mime: "text/plain", filename: "n", url }), small)).parts?.[1])
+    const [, whole] = (yield* store(file("numbers"), { ...small, model: {} })).parts!
+    expect((whole as string).length).toBeGreaterThan(45_000)
+  }),
+)
+
 it.live("resources of MCP servers become texts and attachments", () =>
   Effect.gen(function* () {
     const text = { value: "@r", start: 0, end: 2 }

@@ -3,12 +3,15 @@
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Schema, type Types } from "effect"
-import type * as Agent from "../../agent/agent.ts"
+import * as Agent from "../../agent/agent.ts"
+import * as Config from "../../config/config.ts"
 import * as Image from "../../image/image.ts"
 import * as Plugin from "../../plugin/index.ts"
 import * as Provider from "../../provider/provider.ts"
+import { Room } from "../../tool/truncate.ts"
 import { currentRules } from "../current-rules.ts"
 import * as Instruction from "../instruction.ts"
+import { spare } from "../overflow.ts"
 import type { ModelRef, PromptInput } from "../prompt-input.ts"
 import * as Session from "../session.ts"
 import type { Choice } from "./choice.ts"
@@ -30,6 +33,7 @@ const decodePart = Schema.decodeUnknownEffect(Schema.toType(V1.Part), { errors: 
 const isSameModel = (a: ModelRef, b: ModelRef) => a.providerID === b.providerID && a.modelID === b.modelID
 
 export const make = Effect.fnUntraced(function* (choice: Choice) {
+  const config = yield* Config.Service
   const images = yield* Image.Service
   const instruction = yield* Instruction.Service
   const plugin = yield* Plugin.Service
@@ -53,12 +57,18 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
       sessionID,
       role: "user",
       time: { created: Date.now() },
-      agent: agent.name,
+      agent: Agent.keyOf(agent),
       model: { providerID: model.providerID, modelID: model.modelID, ...(variant !== undefined && { variant }) },
       ...(tools && { tools }),
       ...(system !== undefined && { system }),
       ...(format && { format }),
     } satisfies V1.User
+  })
+
+  /** What the contents of a prompt's files may take. The user wants them seen, so one file may take most of it. */
+  const roomFor = Effect.fnUntraced(function* ({ providerID, modelID }: ModelRef) {
+    const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
+    return new Room(model ? spare({ cfg: yield* config.get(), model }) : Number.POSITIVE_INFINITY, 0.75)
   })
 
   const fit = (part: V1.Part) =>
@@ -86,7 +96,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     const info = yield* begin(input, agent)
     return yield* Effect.gen(function* () {
       const rules = isFromModel ? currentRules(sessions, sessionID, agent) : undefined
-      const resolved = yield* Effect.forEach(input.parts, (part) => resolve(part, { message: info, agent, rules }), {
+      const target = { message: info, agent, rules, room: yield* roomFor(info.model) }
+      const resolved = yield* Effect.forEach(input.parts, (part) => resolve(part, target), {
         concurrency: "unbounded",
       })
       const parts = resolved

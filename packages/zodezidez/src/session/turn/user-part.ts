@@ -13,6 +13,7 @@ import * as Permission from "../../permission/index.ts"
 import * as Provider from "../../provider/provider.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
 import type { ToolContext } from "../../tool/tool.ts"
+import * as Truncate from "../../tool/truncate.ts"
 import type { PartInput } from "../prompt-input.ts"
 import type { NewPart } from "../session.ts"
 import { fromBlob } from "../tools/mcp-content.ts"
@@ -28,6 +29,8 @@ export interface Target {
    * nobody needs to be asked whether they may be read.
    */
   readonly rules?: Effect.Effect<Permission.Rules> | undefined
+  /** For the contents of all files. */
+  readonly room: Truncate.Room
 }
 
 type FileInput = Extract<PartInput, { readonly type: "file" }>
@@ -80,23 +83,35 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
   const permissions = yield* Permission.Service
   const providers = yield* Provider.Service
   const registry = yield* ToolRegistry.Service
+  const truncate = yield* Truncate.Service
 
-  const readResource = Effect.fnUntraced(function* (part: FileInput, { clientName, uri }: V1.ResourceSource) {
+  /** A text of the prompt, as much of it as the model's context has room for. */
+  const fit = (part: NewPart, { room }: Target) =>
+    part.type === "text"
+      ? Effect.map(truncate.fit({ output: part.text, metadata: {} }, room), ({ output }) => note(output))
+      : Effect.succeed(part)
+
+  const readResource = Effect.fnUntraced(function* (
+    part: FileInput,
+    { clientName, uri }: V1.ResourceSource,
+    target: Target,
+  ) {
     const { mime, filename } = part
     yield* Effect.logInfo("mcp resource", { clientName, uri, mime })
     const resource = yield* mcp.readResource(clientName, uri)
     if (!resource) return yield* Effect.die(new Error(`Resource not found: ${clientName}/${uri}`))
-    return [note(`Reading MCP resource: ${filename} (${uri})`), ...resourceParts(resource.contents, part, uri)]
+    const contents = yield* Effect.forEach(resourceParts(resource.contents, part, uri), (each) => fit(each, target))
+    return [note(`Reading MCP resource: ${filename} (${uri})`), ...contents]
   })
 
   /** Calls the read tool as the model would. */
-  const execRead = (args: object, extra: ToolContext["extra"], { message, agent, rules }: Target) =>
+  const execRead = (args: object, extra: ToolContext["extra"], { message, rules }: Target) =>
     attempt((abort) =>
       Effect.flatMap(registry.named(), ({ read }) =>
         read.execute(args, {
           sessionID: message.sessionID,
           messageID: message.id,
-          agent: agent.name,
+          agent: message.agent,
           abort,
           messages: [],
           extra: { bypassCwdCheck: !rules, ...extra },
@@ -143,7 +158,7 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
     const read = Effect.gen(function* () {
       const { providerID, modelID } = message.model
       const extra = mime === DIRECTORY ? {} : { model: yield* providers.getModel(providerID, modelID) }
-      const { output, attachments = [] } = yield* execRead(args, extra, target)
+      const { output, attachments = [] } = yield* truncate.fit(yield* execRead(args, extra, target), target.room)
       const files = attachments.map((file) => ({ ...file, filename: file.filename ?? part.filename }))
       return [calledRead(args), note(output), ...(files.length > 0 ? files : [{ ...part, mime }])]
     })
@@ -176,9 +191,9 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
   ): Effect.fn.Return<Parts> {
     if (part.type === "agent") return mention(part, target)
     if (part.type !== "file") return [part]
-    if (part.source?.type === "resource") return yield* readResource(part, part.source)
+    if (part.source?.type === "resource") return yield* readResource(part, part.source, target)
     if (part.url.startsWith("file:")) return yield* readLocal(part, target)
     if (!part.url.startsWith("data:") || part.mime !== "text/plain") return [part]
-    return [calledRead({ filePath: part.filename }), note(dataText(part.url)), part]
+    return [calledRead({ filePath: part.filename }), yield* fit(note(dataText(part.url)), target), part]
   })
 })

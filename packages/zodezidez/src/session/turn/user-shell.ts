@@ -8,6 +8,7 @@ import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Context, Effect, Exit, type Latch, Scope, Stream } from "effect"
 import { SecureRandom } from "effect/crypto"
 import { ChildProcess } from "effect/process"
+import { keyOf } from "../../agent/record.ts"
 import * as Config from "../../config/config.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import * as Plugin from "../../plugin/index.ts"
@@ -52,7 +53,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
     const agent = yield* choice.getAgent(sessionID, input.agent)
     const { providerID, modelID } = input.model ?? agent.model ?? (yield* choice.currentModel(sessionID))
     const user: V1.User = {
-      ...{ id: V1.MessageID.ascending(messageID), sessionID, role: "user", agent: agent.name },
+      ...{ id: V1.MessageID.ascending(messageID), sessionID, role: "user", agent: keyOf(agent) },
       model: { providerID, modelID },
       time: { created: Date.now() },
     }
@@ -66,7 +67,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice) {
       tool: ToolID,
       state: { status: "running" as const, input: { command }, time: { start: Date.now() } },
     }
-    const { info: answer } = yield* sessions.addMessage(yield* answerTo(user, agent.name), [call])
+    const { info: answer } = yield* sessions.addMessage(yield* answerTo(user, user.agent), [call])
     return { answer, call: { ...call, sessionID, messageID: answer.id } }
   })
 

@@ -1,0 +1,78 @@
+import { describe, expect, it } from "vitest"
+import { type Call, Course, callOf } from "./standstill.ts"
+
+/** Written as "tool=outcome" for each call; without an outcome it has failed. */
+const step = (text: string): ReadonlyArray<Call> =>
+  text.split(" ").flatMap((call) => {
+    const [request = "", outcome] = call.split("=")
+    return request ? [callOf("tool", { request, description: `${Math.random()}` }, outcome)] : []
+  })
+
+/** After how many steps a turn is ended, and after how many the user is asked about the next call. */
+const follow = (steps: ReadonlyArray<string>) => {
+  const course = new Course()
+  course.begin("prompt")
+  const ends: { stuck?: number; asked?: number } = {}
+  for (const [index, text] of steps.entries()) {
+    const calls = step(text)
+    if (course.isStuck()) ends.stuck ??= index
+    if (calls.some((call) => course.isLoop(`${index}`, call, calls))) ends.asked ??= index
+    course.add(`${index}`, calls)
+  }
+  return ends
+}
+
+const times = (count: number, ...steps: ReadonlyArray<string>) =>
+  Array.from({ length: count * steps.length }, (_, index) => steps[index % steps.length]!.replaceAll("#", `${index}`))
+const letters = [..."abcdefghijklmnopqrstuvwxyz"]
+
+describe("a turn gets nowhere that", () => {
+  it.each<readonly [what: string, steps: ReadonlyArray<string>, stuck: number, asked: number | undefined]>([
+    ["repeats a call", times(20, "read=x"), 11, 8],
+    ["repeats two in turn", times(20, "read=x", "list=y"), 13, 10],
+    ["repeats a long round", times(20, ...letters.map((name) => `${name}=x`)), 61, 58],
+    ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 15],
+    ["only fails, however it tries", times(20, "read#"), 10, undefined],
+    ["calls nothing", times(20, ""), 10, undefined],
+    ["makes room for the same call again and again", times(20, "read=x", "", ""), 11, 9],
+  ])("%s", (_, steps, stuck, asked) => {
+    expect(follow(steps)).toEqual({ stuck, ...(asked !== undefined && { asked }) })
+  })
+})
+
+describe("a turn gets somewhere that", () => {
+  it.each<readonly [what: string, steps: ReadonlyArray<string>]>([
+    ["runs the same checks after each edit", times(20, "edit#=ok", "test=failed", "lint=failed", "types=failed")],
+    ["reads everything again after a compaction", [...letters, "", ...letters].map((name) => name && `${name}=x`)],
+    ["asks a build a few times whether it is done", [...times(6, "build=busy"), "build=done"]],
+    ["watches a build go on", [...times(10, "build=#%"), "build=done"]],
+    ["turns one page after another", letters.map((page) => `next=${page}`)],
+    ["fails a few times, and then does not", times(5, "edit#", "edit#", "edit#", "edit#", "read=x", "edit#=ok")],
+  ])("%s", (_, steps) => expect(follow(steps)).toEqual({}))
+})
+
+it("goes on as long as the user wants it to", () => {
+  const course = new Course()
+  course.begin("prompt")
+  const calls = step("build=busy")
+  const asked: Array<number> = []
+  let index = 0
+  const run = (consent: "once" | "always") => {
+    for (const end = index + 20; index < end && !course.isStuck(); index++) {
+      const id = `${index}`
+      if (course.isLoop(id, calls[0]!, calls)) {
+        asked.push(index)
+        course.agree(id, consent)
+        // One answer is for all calls of a step.
+        expect(course.isLoop(id, calls[0]!, calls)).toBe(false)
+      }
+      course.add(id, calls)
+    }
+  }
+  run("once")
+  expect([asked, index]).toEqual([[8, 16], 20])
+  run("always")
+  expect(index).toBe(40)
+  course.begin("another")
+  expect(course.isLoop("new", calls[0]!, calls)).toBe(false)
+})

@@ -1,0 +1,116 @@
+// Judges whether the steps of a turn still get anywhere. Some models repeat themselves without end, each time at the user's
+// cost. Only what they call and what comes of it counts: their words are always new.
+import { isRecord } from "@zodezidez/llm/utils/record"
+import * as Hash from "../util/hash.ts"
+
+/** A call of a tool, as marks to compare. */
+export interface Call {
+  /** The tool and its input. */
+  readonly request: string
+  /** That and what came of it. A call that has failed has none. */
+  readonly outcome?: Outcome
+}
+
+interface Outcome {
+  readonly whole: string
+  /** Without the durations, times and counts, which differ each time. */
+  readonly words: string
+}
+
+/** The user has let a repeated call go on. */
+export type Consent = "once" | "always"
+
+export interface Step {
+  /** None where the step has only compacted, was refused, or was cut off. */
+  readonly calls: ReadonlyArray<Call>
+  readonly consent?: Consent | undefined
+}
+
+/** So many steps in a row without anything new end a turn. */
+export const PATIENCE = 10
+export const STANDSTILL = `The last ${PATIENCE} steps brought nothing new, so the work was stopped`
+/** After so many, the user is asked about a call that was made before. */
+const DOUBT = 7
+/** So often what comes of earlier calls may differ before that counts for nothing. */
+const CHANGES = 100
+/** Nothing can happen between the calls of one step, so fewer are enough there. */
+const SAME_CALLS = 3
+
+const sorted = (_: string, value: unknown) =>
+  isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
+
+/** `output` is left out where the call has failed. */
+export const callOf = (tool: string, input: unknown, output?: string): Call => {
+  // What a model says of its call is new each time, too.
+  const { description: _, ...given } = isRecord(input) ? input : { input }
+  const request = Hash.fast(`${tool} ${JSON.stringify(given, sorted)}`)
+  if (output === undefined) return { request }
+  const mark = (text: string) => Hash.fast(`${request} ${text}`)
+  const words = output.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
+  return { request, outcome: { whole: mark(output), words: mark(words) } }
+}
+
+/** How many steps in a row have brought nothing new, where some count for a part only. */
+const idleSteps = (steps: ReadonlyArray<Step>): number => {
+  const worked = new Set<string>()
+  // After a call that is made for the first time, all others may come to something else.
+  const [seen, seenWords] = [new Set<string>(), new Set<string>()]
+  let idle = 0
+  for (const { calls, consent } of steps) {
+    const done = calls.flatMap(({ request, outcome }) => (outcome ? [{ request, ...outcome }] : []))
+    if (done.some(({ request }) => !worked.has(request))) {
+      seen.clear()
+      seenWords.clear()
+    }
+    const isNew = seenWords.size < CHANGES && done.some(({ words }) => !seenWords.has(words))
+    const isCounting = done.some(({ whole }) => !seen.has(whole))
+    for (const { request, whole, words } of done) {
+      worked.add(request)
+      seen.add(whole)
+      seenWords.add(words)
+    }
+    const weight = (isCounting ? 0.5 : 1) * (consent === "always" ? 0.1 : 1)
+    idle = isNew || consent === "once" ? 0 : idle + weight
+  }
+  return idle
+}
+
+/** The steps of a turn, oldest first. They are kept here while a compaction hides them from the model. */
+export class Course {
+  readonly #steps = new Map<string, Step>()
+  readonly #consents = new Map<string, Consent>()
+  #turn: string | undefined
+
+  /** Forgets the steps before a new prompt. */
+  begin(prompt: string | undefined) {
+    if (prompt === undefined || prompt === this.#turn) return
+    this.#turn = prompt
+    this.#steps.clear()
+  }
+
+  has(id: string) {
+    return this.#steps.has(id)
+  }
+
+  add(id: string, calls: ReadonlyArray<Call>) {
+    this.#steps.set(id, { calls, consent: this.#consents.get(id) })
+  }
+
+  /** For the step that is under way. */
+  agree(id: string, consent: Consent) {
+    this.#consents.set(id, consent)
+  }
+
+  isStuck() {
+    return idleSteps([...this.#steps.values()]) >= PATIENCE
+  }
+
+  /** Whether a call looks like one of a model that goes round in circles. It is among those of its step so far. */
+  isLoop(id: string, { request }: Call, calls: ReadonlyArray<Call>) {
+    const isSame = (call: Call) => call.request === request
+    if (calls.filter(isSame).length >= SAME_CALLS) return true
+    const steps = [...this.#steps.values()]
+    const isKnown = steps.some((step) => step.calls.some(isSame))
+    return isKnown && !this.#consents.has(id) && idleSteps(steps) >= DOUBT
+  }
+}

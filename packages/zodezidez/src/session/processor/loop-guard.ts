@@ -1,0 +1,63 @@
+// Lets a model that goes round in circles go on only with the user's consent.
+import { type Course, callOf, STANDSTILL } from "@zodezidez/core/session/standstill"
+import * as SessionV1 from "@zodezidez/core/v1/session"
+import { Effect } from "effect"
+import type * as Agent from "../../agent/agent.ts"
+import * as Permission from "../../permission/index.ts"
+import { currentRules } from "../current-rules.ts"
+import { INVALID_TOOL } from "../llm/middleware.ts"
+import type * as Session from "../session.ts"
+
+const LOOP = "doom_loop"
+
+type Input = Readonly<Record<string, unknown>>
+
+interface Services {
+  readonly permissions: Permission.Interface
+  readonly session: Session.Interface
+  readonly partsOf: (messageID: SessionV1.MessageID) => Effect.Effect<ReadonlyArray<SessionV1.Part>>
+}
+
+/** The calls of a step as the judge of its turn compares them. Those that have not begun yet are left out. */
+export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
+  parts.flatMap((part) => {
+    if (part.type !== "tool" || part.state.status === "pending") return []
+    const { tool, state } = part
+    const hasWorked = state.status === "completed" && tool !== INVALID_TOOL
+    return [callOf(tool, state.input, hasWorked ? state.output : undefined)]
+  })
+
+/** Fails when the user refuses, and when nobody may be asked. */
+export const make = (
+  { permissions, session, partsOf }: Services,
+  { id: messageID, sessionID }: Pick<SessionV1.Assistant, "id" | "sessionID">,
+  course: Course,
+) => {
+  /** So many calls of this message were there when the user last agreed. */
+  let agreed = 0
+
+  return Effect.fnUntraced(
+    function* (name: string, input: Input, agent: Pick<Agent.Info, "permission">) {
+      const calls = callsOf(yield* partsOf(messageID))
+      if (!course.isLoop(messageID, callOf(name, input), calls.slice(agreed))) return
+      // The user is asked about the tool that the model has meant.
+      const tool = name === INVALID_TOOL && typeof input.tool === "string" ? input.tool : name
+      const { rootRuleset = [] } = yield* currentRules(session, sessionID, agent)
+      // Whatever such a chat asks is agreed to without a look. The turn ends by itself.
+      if (Permission.evaluate(LOOP, tool, rootRuleset).action === "allow") return
+      const question = {
+        permission: LOOP,
+        patterns: [tool],
+        // What a session allows is not meant for loops.
+        ruleset: agent.permission,
+        rootRuleset,
+      }
+      const decider = yield* permissions.decider(question)
+      yield* permissions.ask({ ...question, sessionID, metadata: { tool, input }, always: [tool] })
+      agreed = calls.length
+      // A rule is no answer to this question: where it allows everything, the turn ends by itself.
+      if (decider !== "rule") course.agree(messageID, decider === "user" ? "once" : "always")
+    },
+    Effect.catchTag("PermissionDeniedError", () => Effect.fail(new SessionV1.StandstillError({ message: STANDSTILL }))),
+  )
+}

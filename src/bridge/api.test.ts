@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { createBridge } from "./api.ts"
-import type { PushChannel } from "./channels.ts"
+import { type PushChannel, pushChannels, requestChannels } from "./channels.ts"
 import { createEmitter } from "./emitter.ts"
 
 const setUp = () => {
@@ -12,7 +12,8 @@ const setUp = () => {
 const chat = (sessionID: string) => ({ workspace: { kind: "local", directory: "/p" }, sessionID }) as const
 
 test("no two channels share a member", () => {
-  expect(Object.keys(setUp().api)).toHaveLength(137)
+  const names = Object.values({ ...requestChannels, ...pushChannels }).flatMap(({ name }) => name || [])
+  expect(Object.keys(setUp().api).toSorted()).toEqual(names.toSorted())
 })
 
 test("a method sends its arguments as they are, and none that it was not given", async () => {

@@ -4,6 +4,7 @@ import { once } from "node:events"
 import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, beforeAll, describe, expect, test } from "vitest"
+import { pushChannels, requestChannels } from "../bridge/channels.ts"
 import { type App, hasAppWindow, NO_APP_WINDOW, startApp } from "./testing/app.ts"
 import { startSite } from "./testing/site.ts"
 
@@ -58,10 +59,11 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "the window" : NO_APP_WINDOW, () =
         showsTicket: location.href.includes("ticket"),
       }))
     const { platform } = process
+    const members = Object.values({ ...requestChannels, ...pushChannels }).filter(({ name }) => name).length
     const info = { mode: "app", platform, websiteUrl: site.url, supportUrl: "https://help.test" }
-    expect(await look()).toEqual({ members: 137, platform, info, showsTicket: false })
+    expect(await look()).toEqual({ members, platform, info, showsTicket: false })
     await app.page.reload()
-    expect(await look()).toEqual({ members: 137, platform, info, showsTicket: false })
+    expect(await look()).toEqual({ members, platform, info, showsTicket: false })
     expect(await app.page.title()).toBe("Zodez Idez")
   })
 

@@ -105,10 +105,13 @@ export class PromptQueue {
   async send({ id }: QueuedPrompt, send: () => Promise<boolean>) {
     if (sending.has(id)) return false
     sending.add(id)
-    const sent = await send()
-    sending.delete(id)
-    if (sent) this.remove(id)
-    return sent
+    try {
+      const sent = await send()
+      if (sent) this.remove(id)
+      return sent
+    } finally {
+      sending.delete(id)
+    }
   }
 
   isSending = ({ id }: QueuedPrompt) => sending.has(id)

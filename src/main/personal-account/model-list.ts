@@ -72,6 +72,7 @@ const readModels = async (endpoint: Endpoint, fallback: Limits, signal: AbortSig
   if (models.length === 0) throw new Error("Сервер не назвал ни одной модели. Проверьте адрес и что модели загружены.")
   return { endpoint, models }
 }
+
 /**
  * Fails with a reason for the user. The endpoint comes back with "/v1" added when only that lists models: some servers
  * answer any other address with a success.

@@ -43,6 +43,11 @@ export function agentHandlers(needs: Needs) {
   const approvalModeOf = async ({ server, workspace, directory }: ServedProject) =>
     approvalModes.get(server, { workspace, directory, files: await servers.fileSteps(workspace) })
 
+  async function skillsOf(context: RequestContext, value: unknown) {
+    const { server, directory } = await openProject(context, value)
+    return listSkills(server, directory)
+  }
+
   /** A request that was asked while no stream was open has not been refused by the relay. */
   function showable<Request>(
     { page }: RequestContext,
@@ -107,14 +112,10 @@ export function agentHandlers(needs: Needs) {
       const { server, directory } = await openProject(context, value)
       return listAgents(server, directory)
     },
-    "skills:list": async (context, value) => {
-      const { server, directory } = await openProject(context, value)
-      return listSkills(server, directory)
-    },
+    "skills:list": skillsOf,
     "skills:refresh": async (context, value) => {
       await servers.refreshSkills(context, value, "project")
-      const { server, directory } = await openProject(context, value)
-      return listSkills(server, directory)
+      return skillsOf(context, value)
     },
   } satisfies Handlers
 }

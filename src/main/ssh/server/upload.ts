@@ -1,6 +1,7 @@
 // Copies files to a host in a way that nobody ever sees half of them: into a folder aside, which is then put in place.
 import { randomUUID } from "node:crypto"
 import { posix } from "node:path"
+import { fewAtATime } from "../../util/few-at-a-time.ts"
 import { type Connection, waitFor } from "../connection/connection.ts"
 import { exec, execOrFail } from "../connection/exec.ts"
 import { shellQuote } from "../connection/quote.ts"
@@ -22,14 +23,10 @@ export interface Upload {
 
 async function copy(connection: Connection, files: readonly LocalFile[], folder: string, signal?: AbortSignal) {
   const sftp = await openSftp(connection)
-  const waiting = files.values()
-  const work = async () => {
-    for (const { source, path, isExecutable } of waiting) {
-      await sftp.upload(source, posix.join(folder, path), isExecutable ? 0o700 : 0o600)
-    }
-  }
+  const upload = ({ source, path, isExecutable }: LocalFile) =>
+    sftp.upload(source, posix.join(folder, path), isExecutable ? 0o700 : 0o600)
   try {
-    await waitFor(signal ?? sftp.closed, Promise.all(Array.from({ length: FILES_AT_ONCE }, work)))
+    await waitFor(signal ?? sftp.closed, fewAtATime(files, upload, FILES_AT_ONCE))
   } catch (error) {
     // The folder is new and the user's own, and SFTP has no word for a full disk.
     throw isRefusal(error) ? new Error(`${FAILURE}. Проверьте свободное место на его диске.`, { cause: error }) : error

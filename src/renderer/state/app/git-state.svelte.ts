@@ -60,6 +60,7 @@ export class GitState {
     this.removedWorktree = { workspace, revision: this.#worktreesChanged() }
     await overview.refresh()
   }
+
   /** The other worktrees of the repository list them too. */
   #worktreesChanged() {
     lookAgainEverywhere()

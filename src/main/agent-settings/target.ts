@@ -1,6 +1,6 @@
 // What every settings operation works on, and its requests of the agent server: the configuration as the server has
 // resolved it, and making the server take a change.
-import { requestConfirmation } from "../chat/client/answers.ts"
+import { disposeInstances } from "../chat/client/instances.ts"
 import { fieldsOf, type Loose, recordOf, textOf } from "../chat/model/loose.ts"
 import {
   applyConfigEdits,
@@ -14,7 +14,7 @@ import {
   uneditableSettings,
 } from "../config-files/config-file.ts"
 import type { FileSteps } from "../config-files/file-steps.ts"
-import { diagnosticDirectoryFingerprint, type WriteDiagnostic } from "../diagnostics/record.ts"
+import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { requestJson, type ServerAddress } from "../server/request.ts"
 import { requireReferencedFiles } from "./references.ts"
 
@@ -60,19 +60,7 @@ export async function scopeFiles(target: SettingsTarget): Promise<ScopeFiles> {
 }
 
 /** The server reads its files anew at the next request. */
-export async function disposeConfig({ server, scope, directory, writeDiagnostic }: SettingsTarget) {
-  if (scope === "global") {
-    writeDiagnostic({ event: "settings", code: "global-dispose-requested" })
-    const failure = "Сервер не подтвердил применение глобальных настроек"
-    await requestConfirmation(server, "/global/dispose", { method: "POST" }, failure)
-    return writeDiagnostic({ event: "settings", code: "global-dispose-completed" })
-  }
-  const record = { event: "settings", directoryFingerprint: diagnosticDirectoryFingerprint(directory) } as const
-  writeDiagnostic({ ...record, code: "project-dispose-requested" })
-  const failure = "Сервер не подтвердил применение настроек проекта"
-  await requestConfirmation(server, "/instance/dispose", { method: "POST", query: { directory } }, failure)
-  writeDiagnostic({ ...record, code: "project-dispose-completed" })
-}
+export const disposeConfig = (target: SettingsTarget) => disposeInstances(target, "settings")
 
 /** The server then goes by what the files say. */
 export async function writeEdits(target: SettingsTarget, edits: readonly PlacedEdit[]) {

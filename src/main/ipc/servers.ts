@@ -47,7 +47,7 @@ export function createServers(needs: ServersNeeds) {
   async function refreshSkills(context: RequestContext, value: unknown, scope: Scope) {
     const { server, workspace, directory } = await openProject(context, value)
     if (workspace.kind === "ssh") await sshWorkspaces.mirrorSkills(workspace.workspaceID)
-    await activateSkills(server, { directory, scope }, writeDiagnostic)
+    await activateSkills({ server, scope, directory, writeDiagnostic })
     broadcast("skills:changed", { workspace, scope })
   }
 

@@ -2,7 +2,7 @@
 // everything that runs inside one.
 import type { GitWorktree, GitWorktreeList } from "../../bridge/records/git.ts"
 import type { ApprovalModes } from "../chat/approval/approval-mode.ts"
-import { disposeProjectInstance } from "../chat/client/instances.ts"
+import { disposeInstances } from "../chat/client/instances.ts"
 import {
   type CreatedWorktree,
   getProjectWorktree,
@@ -48,7 +48,8 @@ export function createWorktrees(needs: Needs) {
 
   async function release(server: ServerAddress, directory: string) {
     await needs.terminals.killWithin(directory)
-    await disposeProjectInstance(server, directory, needs.writeDiagnostic).catch((error) =>
+    const { writeDiagnostic } = needs
+    await disposeInstances({ server, scope: "project", directory, writeDiagnostic }).catch((error) =>
       console.error("Не удалось освободить рабочую копию", error),
     )
   }

@@ -1,10 +1,9 @@
 // Requests about the agents and the skills that a project offers.
 import type { AgentInfo, SkillInfo } from "../../../bridge/records/chat.ts"
-import type { WriteDiagnostic } from "../../diagnostics/record.ts"
 import { requestJson, type ServerAddress } from "../../server/request.ts"
 import { type Loose, present, textOf } from "../model/loose.ts"
 import { requestList } from "./answers.ts"
-import { disposeGlobalInstances, disposeProjectInstance } from "./instances.ts"
+import { type Disposal, disposeInstances } from "./instances.ts"
 
 function agentInfo({ key, name, hidden, mode, description }: Loose): AgentInfo | undefined {
   const id = textOf(key) ?? textOf(name)
@@ -36,12 +35,8 @@ export async function listSkills(server: ServerAddress, directory: string): Prom
 }
 
 /** Makes the server see changed skill files, through whichever of its APIs it is asked for them. */
-export async function activateSkills(
-  server: ServerAddress,
-  { directory, scope }: { directory: string; scope: "project" | "global" },
-  writeDiagnostic: WriteDiagnostic,
-) {
-  if (scope === "global") await disposeGlobalInstances(server, writeDiagnostic)
-  else await disposeProjectInstance(server, directory, writeDiagnostic)
-  await requestJson(server, "/api/skill/refresh", { method: "POST", query: { "location[directory]": directory } })
+export async function activateSkills(changed: Disposal) {
+  await disposeInstances(changed)
+  const query = { "location[directory]": changed.directory }
+  await requestJson(changed.server, "/api/skill/refresh", { method: "POST", query })
 }

@@ -31,6 +31,9 @@ export const chatKey = (chat: SessionRef) => `${workspaceKey(chat.workspace)}${K
 export const sameWorkspace = (left: WorkspaceTarget, right: WorkspaceTarget) =>
   workspaceKey(left) === workspaceKey(right)
 
+/** While the user has chosen no project, the page works in a local one without a folder. */
+export const isUsableWorkspace = (workspace: WorkspaceTarget) => workspace.kind === "ssh" || workspace.directory !== ""
+
 export const sessionRefsEqual = (left: SessionRef, right: SessionRef) => chatKey(left) === chatKey(right)
 
 export { chatKey as sessionRefKey, workspaceKey as workspaceRefKey }

@@ -1,9 +1,8 @@
 // One panel's tabs with the rules that need more than the tabs: the selected project, the other chats on screen,
 // and unsaved edits.
 import type { ChatInfo } from "../../../bridge/records/chat.ts"
-import { sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
+import { isUsableWorkspace, sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import type { ActionTabsPanelProps } from "../../chat/screen/panel-props.ts"
-import { isUsableWorkspace } from "../../chat-state/run/prompt-queue.svelte.ts"
 import { projectForWorkspace, projectNameFromDirectory } from "../../state/app/projects.ts"
 import { createActionTabs } from "../tabs/action-tabs.svelte.ts"
 import type { BrowserOptions } from "../tabs/open-tabs.ts"

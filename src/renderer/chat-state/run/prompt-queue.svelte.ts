@@ -1,10 +1,10 @@
 // Prompts that wait for their chat's run to end. Each chat has one queue in the window: whichever view shows the chat
 // shows that too, and sends it on. A new chat has no id yet, so until then its view keeps what is queued there.
 import {
+  isUsableWorkspace,
   type SessionRef,
   sameWorkspace,
   sessionRefsEqual,
-  type WorkspaceTarget,
 } from "../../../bridge/records/workspace.ts"
 import { hasModel, type ModelSelection } from "../open-chat.svelte.ts"
 import { isEmptyPrompt, type PromptContent } from "./prompt.ts"
@@ -38,8 +38,6 @@ export function forgetQueue(chat: SessionRef) {
 export function forgetQueues() {
   ofChats.all = []
 }
-
-export const isUsableWorkspace = (workspace: WorkspaceTarget) => workspace.kind === "ssh" || workspace.directory !== ""
 
 export const toQueuedPrompt = (
   content: PromptContent,

@@ -6,10 +6,6 @@ import type { EditMode } from "../../chat-state/session/edit-message.ts"
 import type { OpenFile, OpenImage, ReplyToPermission } from "../blocks/callbacks.ts"
 import type { ModelChoices } from "./model-choices.ts"
 
-/** Both answer whether they did their work, and have reported the reason when not. */
-export type RevertLastTurn = (messageID: string) => Promise<boolean>
-export type EditMessage = (messageID: string, content: PromptContent, mode: EditMode) => Promise<boolean>
-
 /** The model choices and the context usage are for the message editor. */
 export interface ChatViewProps extends Partial<ModelChoices> {
   messages?: readonly PresentedMessage[]
@@ -34,8 +30,9 @@ export interface ChatViewProps extends Partial<ModelChoices> {
   loadingOlderMessages?: boolean
   contextUsage?: ContextUsage
   searchScope?: "main" | "side"
-  revertLastTurn?: RevertLastTurn
-  editMessage?: EditMessage
+  /** This and the next answer whether they did their work, and have reported the reason when not. */
+  revertLastTurn?: (messageID: string) => Promise<boolean>
+  editMessage?: (messageID: string, content: PromptContent, mode: EditMode) => Promise<boolean>
   /** Whether a sent message is being rewritten. */
   onRewriting?: (rewriting: boolean) => void
   loadOlderMessages?: () => Promise<unknown>

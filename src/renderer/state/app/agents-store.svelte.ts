@@ -1,7 +1,6 @@
 // The agent of the next prompt. A pick among the project's agents holds within its scope: one chat, or one draft.
 import type { AgentInfo } from "../../../bridge/records/chat.ts"
-import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
-import { isUsableWorkspace } from "../../chat-state/run/prompt-queue.svelte.ts"
+import { isUsableWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { errorMessage } from "../errors.ts"
 import { projectModes } from "../project/project-modes.ts"
 

@@ -50,9 +50,9 @@ it.each(Object.keys(strictServers))(
     expect(words).toBe("Вижу")
     endpoint.reply([{ text: "Пожалуйста" }])
     expect((await ask(id, "Спасибо", sessionID)).words).toBe("Пожалуйста")
+    const served = ["qwen3.5", "gemini-3-pro", "deepseek-v4", "kimi-k2.5", "renamed-thinker"]
     // What these want, they get unasked.
-    const content = ["qwen3.5", "gemini-3-pro", "deepseek-v4", "kimi-k2.5", "renamed-thinker"]
-    expect(refusalsOf(id)).toHaveLength(content.includes(id) ? 0 : 1)
+    expect(refusalsOf(id)).toHaveLength(served.includes(id) ? 0 : 1)
   },
 )
 

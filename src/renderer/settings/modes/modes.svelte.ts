@@ -120,10 +120,9 @@ export class Modes {
       if (text && !(field === "name" && takenIDs.includes(text))) mode[field] = text
       else delete mode[field]
     }
-    const shown = this.edited && { shown: this.edited }
     const isSaved = await this.#change({
       request: this.formSave,
-      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode, ...shown }),
+      send: (target) => desktopApi.vudoVozarEdorErir({ ...target, mode, shown: this.edited }),
       failure: "Не удалось сохранить режим",
       success: this.edited ? "Режим обновлён" : "Режим добавлен",
       close: this.closeForm,

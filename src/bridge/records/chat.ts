@@ -59,7 +59,7 @@ export interface MessagePage {
   messages: ChatMessage[]
   /** Asks for the next older page; absent on the last. */
   nextCursor?: string
-  /** The user has taken the chat back to before this message. Until work goes on, the server keeps it and all later ones. */
+  /** The user has taken the chat back to before this message. The server keeps it and later ones until work goes on. */
   revertMessageID?: string
 }
 

@@ -24,7 +24,7 @@ export interface RevertInput extends ResolvedWorkspace {
 const firstTextPartID = (message: ServerMessage | undefined) =>
   textOf(message?.parts.find((part) => part.type === "text" && textOf(part.id) && textOf(part.text))?.id)
 
-/** Those of the messages, and of their parts, that come before the point of an earlier revert: the others are undone already. */
+/** The messages and parts that come before the point of an earlier revert. The others are undone already. */
 function upTo(messages: readonly ServerMessage[], { messageID, partID }: Loose): readonly ServerMessage[] {
   const end = messages.findIndex(({ info }) => info.id === messageID)
   const cut = messages[end]

@@ -1,5 +1,5 @@
-// An interactive shell in the project's folder, on a connection that ends with it. A script enters the folder and then becomes
-// the shell: a command typed into the shell could answer a question of its start-up files instead.
+// An interactive shell in the project's folder, on a connection that ends with it. A script enters the folder and then
+// becomes the shell: a command typed into the shell could answer a question of its start-up files instead.
 import type { ClientChannel } from "ssh2"
 import type { Terminal } from "../../terminals/contract.ts"
 import { ask, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"

@@ -3,7 +3,7 @@
 import type { PermissionReply, PromptAttachment, StagedDocument } from "../../bridge/records/chat.ts"
 import type { PresentedBlock } from "./presented-message.ts"
 import { isEmptyPrompt, type PromptContent } from "./run/prompt.ts"
-import type { QueuedMessage } from "./run/prompt-queue.svelte.ts"
+import { chatsWithQueue, type QueuedMessage } from "./run/prompt-queue.svelte.ts"
 import type { ChatParts } from "./session/chat-parts.ts"
 import { type EditMode, submitEditedMessage } from "./session/edit-message.ts"
 
@@ -41,7 +41,7 @@ export class ChatControls {
   }
   /** Prompts that exist nowhere but in this window: here, or queued in any chat. */
   get hasUnsentPrompts() {
-    return this.holdsPrompts || !this.#parts.queue.isEmpty
+    return this.holdsPrompts || chatsWithQueue().length > 0
   }
 
   /** Empty for a new chat. */

@@ -63,11 +63,7 @@ export class PromptQueue {
     this.#openChat = openChat
   }
 
-  /** Neither here nor in any other chat does a prompt wait. */
-  get isEmpty() {
-    return ofChats.all.length === 0 && this.isEmptyForNewChat
-  }
-  /** Nothing waits that would go with this view. */
+  /** Nothing waits here for a new chat, which would go with this view. */
   get isEmptyForNewChat() {
     return this.#ofNewChat.all.length === 0
   }

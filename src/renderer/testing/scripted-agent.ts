@@ -5,7 +5,7 @@ import type { ProjectRunEvent, RunEvent } from "../../bridge/records/run-event.t
 import type { SessionRef } from "../../bridge/records/workspace.ts"
 import { assistantMessage, textBlock } from "./records.ts"
 
-type Without<Event, Field extends string> = Event extends unknown ? Omit<Event, Field> : never
+export type Without<Event, Field extends string> = Event extends unknown ? Omit<Event, Field> : never
 
 /** An event without the fields that name its chat. */
 export type ChatEvent = Without<ProjectRunEvent, keyof SessionRef>

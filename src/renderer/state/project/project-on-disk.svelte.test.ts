@@ -5,6 +5,7 @@ import type { ProjectRunEvent } from "../../../bridge/records/run-event.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { answered } from "../../testing/app.ts"
 import { createDesktop, workspace } from "../../testing/desktop.ts"
+import type { Without } from "../../testing/scripted-agent.ts"
 import { projectOnDisk } from "./project-on-disk.ts"
 
 const remoteProject: WorkspaceTarget = { kind: "ssh", workspaceID: "host" }
@@ -74,13 +75,7 @@ const command = (name: string, status: "running" | "completed") =>
     block: { id: "p", type: "tool", name, title: "", status, input: "", output: "", metadata: "", time: "" },
   }) as const
 
-type Told = ProjectRunEvent extends infer Event
-  ? Event extends { workspace: unknown }
-    ? Omit<Event, "workspace">
-    : never
-  : never
-
-test.each<[string, Told, number]>([
+test.each<[string, Without<ProjectRunEvent, "workspace">, number]>([
   ["a changed file", { type: "project-files-updated" }, 1],
   ["the end of a run", { type: "session-status", sessionID: "s", status: "idle" }, 1],
   ["the start of a run", { type: "session-status", sessionID: "s", status: "busy" }, 0],

@@ -1,6 +1,6 @@
 /** The sentences in which the user is asked for a permission. */
 import type { PermissionRequest } from "../../../bridge/records/chat.ts"
-import { visibleText } from "../../render/visible-text.ts"
+import { revealHidden } from "../../render/reveal-hidden.ts"
 
 const PHRASES = new Map([
   ["bash", "на выполнение команды"],
@@ -25,7 +25,7 @@ const PATH_PERMISSIONS = ["read", "edit", "list"]
 
 export function permissionHeading({ permission, metadata }: PermissionRequest): string {
   if (metadata.asCommand === true) return "Нужно разрешение на изменение файлов, которые задают команды и права"
-  return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${visibleText(permission)}»`}`
+  return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${revealHidden(permission)}»`}`
 }
 
 /** What the action is about. A tool without a target asks for "*", which tells the user nothing. */
@@ -33,13 +33,13 @@ export function permissionTargets({ permission, patterns }: PermissionRequest): 
   const targets = patterns.filter((pattern) => permission === "bash" || pattern !== "*")
   return targets.map((pattern) => {
     if (pattern === "" && PATH_PERMISSIONS.includes(permission)) return "."
-    return pattern.trim() ? visibleText(pattern) : `«${visibleText(pattern)}»`
+    return pattern.trim() ? revealHidden(pattern) : `«${revealHidden(pattern)}»`
   })
 }
 
 /** What an answer of "always" would allow. Without anything to allow, there is no such answer. */
 export function lastingPermissionText({ permission, always }: PermissionRequest): string {
   if (always.length === 1 && always[0] === "*")
-    return `Вельто разрешит «${visibleText(permission)}» до перезапуска приложения.`
-  return `Вельто разрешит эти правила до перезапуска приложения: ${visibleText(always.join(" • "))}.`
+    return `Вельто разрешит «${revealHidden(permission)}» до перезапуска приложения.`
+  return `Вельто разрешит эти правила до перезапуска приложения: ${revealHidden(always.join(" • "))}.`
 }

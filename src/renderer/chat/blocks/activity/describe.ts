@@ -1,6 +1,6 @@
 /** Describes a tool call once; every card and summary reads this description. */
 import type { DiffCounts } from "../../../render/code/diff.ts"
-import { visibleText } from "../../../render/visible-text.ts"
+import { revealHidden } from "../../../render/reveal-hidden.ts"
 import { mainFilePath } from "./call-files.ts"
 import { type ActivityKind, classifyToolCall } from "./classify.ts"
 import { diffCounts, lineRange } from "./extent.ts"
@@ -28,16 +28,16 @@ export const describeToolCall = perBlock((tool): ToolActivityView => {
   const kind = classifyToolCall(tool, call.input)
   const isCommand = kind === "running"
   const filePath = isCommand || kind === "searching" ? "" : mainFilePath(call)
-  const fileName = visibleText(baseName(filePath))
+  const fileName = revealHidden(baseName(filePath))
   const diff = kind === "editing" ? diffCounts(call) : undefined
   return {
     kind,
-    label: visibleText(toolCallLabel(call, kind, diff)),
-    detail: visibleText(toolCallDetail(call, kind, fileName)),
+    label: revealHidden(toolCallLabel(call, kind, diff)),
+    detail: revealHidden(toolCallDetail(call, kind, fileName)),
     fileName,
     filePath,
-    command: isCommand ? visibleText(firstText(call.input, "command")) : "",
-    workdir: isCommand ? visibleText(firstText(call.input, "workdir", "cwd", "directory")) : "",
+    command: isCommand ? revealHidden(firstText(call.input, "command")) : "",
+    workdir: isCommand ? revealHidden(firstText(call.input, "workdir", "cwd", "directory")) : "",
     range: lineRange(call),
     diff,
   }

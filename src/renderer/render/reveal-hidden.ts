@@ -7,5 +7,5 @@ const EMOJI_OR_HIDDEN =
 const codeOf = (character: string) => `⟨U+${character.codePointAt(0)?.toString(16).toUpperCase().padStart(4, "0")}⟩`
 
 /** The text with a code such as ⟨U+202E⟩ in place of each invisible character. */
-export const visibleText = (text: string) =>
+export const revealHidden = (text: string) =>
   text.replace(EMOJI_OR_HIDDEN, (found, emoji?: string) => emoji ?? codeOf(found))

@@ -377,6 +377,36 @@ describe("stopped by the user", () => {
     }),
   )
 
+  it.live("while a tool waits for its snapshot, the tool does nothing any more, and nothing is written", () =>
+    Effect.gen(function* () {
+      models.reply([{ tool: "run", input: {} }])
+      const { promise: late, resolve: release } = Promise.withResolvers<string>()
+      const [acted, ended] = [vi.fn(), vi.fn()]
+      const snapshots = [Promise.resolve("first"), late]
+      const take = vi.fn(() => snapshots.shift() ?? late)
+      let processor: SessionProcessor.Handle | undefined
+      const command: Execute = (_, { toolCallId }) =>
+        Effect.runPromise(processor!.changesOf(toolCallId).running(() => Effect.sync(acted))).finally(ended)
+      yield* answer({
+        snapshots: { track: () => Effect.promise(take) },
+        input: { tools: run(command) },
+        onCreated: (created) => {
+          processor = created
+        },
+        meanwhile: (running) =>
+          Effect.gen(function* () {
+            yield* waitFor(() => expect(take).toHaveBeenCalledTimes(2))
+            yield* Fiber.interrupt(running)
+            const written = heard("message.part.updated")
+            release("late")
+            yield* waitFor(() => expect(ended).toHaveBeenCalled())
+            expect(heard("message.part.updated")).toEqual(written)
+          }),
+      })
+      expect(acted).not.toHaveBeenCalled()
+    }),
+  )
+
   it.live("before the next attempt, the answer keeps what the last one has brought", () =>
     Effect.gen(function* () {
       models.reply([{ text: "Hel" }, { cut: true }])

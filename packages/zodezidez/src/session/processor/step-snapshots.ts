@@ -34,6 +34,7 @@ export const make = (
   let taking: Fiber.Fiber<void> | undefined
   /** By their numbers. */
   const changes = new Map<number, StepChanges.Change>()
+  /** From then on, only `storePatches` writes: the session may have moved to another server. */
   let isOver = false
 
   const inOrder = () => [...changes].sort(([a], [b]) => a - b).map(([, change]) => change)
@@ -52,6 +53,8 @@ export const make = (
     snapshots: states,
     opening: Effect.map(opened, () => first),
     store: Effect.fnUntraced(function* (change, { index }) {
+      // A tool that comes to act only now has been told to stop, and nothing would take back what it does.
+      if (isOver && change.open) return yield* Effect.interrupt
       // What the user saved before the first tool acted is no part of the step.
       const from = changes.size === 0 ? { snapshot: change.snapshot } : {}
       changes.set(index, change)
@@ -63,13 +66,14 @@ export const make = (
     /** Stores the step's start. Nothing changes files before a tool runs, so the first words don't wait for a snapshot. */
     start: Effect.gen(function* () {
       yield* opened
+      isOver = false
       if (first && Date.now() - first.time >= CLOSING_LIFETIME) first = undefined
       const known = first && { snapshot: first.snapshot }
       startPart = yield* session.updatePart({ ...ids(), type: "step-start" as const, ...known })
       if (known) return
       const take = Effect.gen(function* () {
         first = yield* StepChanges.take(states)
-        if (first) yield* updateStart({ snapshot: first.snapshot })
+        if (first && !isOver) yield* updateStart({ snapshot: first.snapshot })
       })
       taking = yield* Effect.forkIn(take, scope)
     }),
@@ -81,15 +85,16 @@ export const make = (
     reportsOf,
 
     /** Gives the snapshot with which the step ends. */
-    finish: Effect.suspend(() => {
+    finish: Effect.gen(function* () {
+      yield* opened
       isOver = true
-      return Effect.map(finish, (end) => end?.snapshot)
+      return (yield* finish)?.snapshot
     }),
 
     /** Stores as patches what the tools have changed, also in a step that was cut short. */
     storePatches: Effect.gen(function* () {
-      if (changes.size === 0) return
       isOver = true
+      if (changes.size === 0) return
       yield* finish
       const all = inOrder()
       changes.clear()

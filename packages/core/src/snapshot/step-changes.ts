@@ -43,6 +43,13 @@ export interface Reports {
   readonly running: <A, E, R>(work: (pause: Pause) => Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
 }
 
+/** For calls that belong to no step. */
+export const unfollowed: Reports = {
+  willWrite: () => Effect.void,
+  wrote: () => {},
+  running: (work) => work((question) => question),
+}
+
 /** A path whose links can't be read is compared by its text. */
 const real = (path: string) => Effect.promise(() => realTarget(path).catch(() => path))
 

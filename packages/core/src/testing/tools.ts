@@ -18,7 +18,7 @@ import * as Question from "../question.ts"
 import { SessionTable } from "../session/sql.ts"
 import * as SessionTodo from "../session/todo.ts"
 import * as Skill from "../skill.ts"
-import type { Reports } from "../snapshot/step-changes.ts"
+import { type Reports, unfollowed } from "../snapshot/step-changes.ts"
 import * as ApplicationTools from "../tool/application-tools.ts"
 import * as BuiltInTools from "../tool/built-in.ts"
 import * as ToolOutputStore from "../tool/output-store.ts"
@@ -87,11 +87,11 @@ export const project = Effect.fnUntraced(function* (files: Files = {}, { rules =
     const step = yield* registry.materialize()
     let written: Set<string> | undefined = new Set()
     const changes: Reports = {
-      willWrite: () => Effect.void,
+      ...unfollowed,
       wrote: (...paths) => paths.forEach((path) => void written?.add(path)),
       running: (work) => {
         written = undefined
-        return work((question) => question)
+        return unfollowed.running(work)
       },
     }
     const caller = { sessionID, agent: Agent.defaultID, assistantMessageID: "msg_1", changes }

@@ -82,8 +82,7 @@ const make = Effect.gen(function* () {
         if (!registration) return refusal(`Unknown tool: ${call.name}`)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
         const settled = run(registration.tool, call, { ...caller, toolCallID: call.id })
-        if (Tool.reportsWrites(registration.tool)) return yield* settled
-        return yield* caller.changes?.running(() => settled) ?? settled
+        return yield* Tool.reportsWrites(registration.tool) ? settled : caller.changes.running(() => settled)
       }),
     }
   }

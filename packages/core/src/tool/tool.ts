@@ -21,7 +21,7 @@ export interface Context {
   readonly assistantMessageID: string
   readonly toolCallID: string
   /** Where the call tells what it changes; see `reportsWrites`. */
-  readonly changes?: Reports | undefined
+  readonly changes: Reports
 }
 
 /** As the model made it. */

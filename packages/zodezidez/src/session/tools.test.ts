@@ -1,6 +1,7 @@
 import { it } from "@effect/vitest"
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { unfollowed } from "@zodezidez/core/snapshot/step-changes"
 import { SessionID } from "@zodezidez/schema/session-id"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { TriggerHooks } from "@zodezidez-ai/plugin"
@@ -49,11 +50,10 @@ const call = (name: string, args: unknown, world: World = {}, abortSignal?: Abor
           updateToolCall: (_, change) => Effect.sync(() => (part = change(part))),
           completeToolCall: (_, output) => Effect.sync(() => void completed.push(output)),
           changesOf: (callID) => ({
-            willWrite: () => Effect.void,
-            wrote: () => {},
+            ...unfollowed,
             running: (work) => {
               running.push(callID)
-              return work((question) => question)
+              return unfollowed.running(work)
             },
           }),
         },

@@ -193,8 +193,7 @@ const make = Effect.gen(function* () {
 
 /** Nobody knows which files it changes. What the user does while it asks is not its doing. */
 const runCustom = ({ execute }: ToolInfo, args: unknown, context: ToolContext) =>
-  context.changes?.running((pause) => execute(args, { ...context, ask: (request) => pause(context.ask(request)) })) ??
-  execute(args, context)
+  context.changes.running((pause) => execute(args, { ...context, ask: (request) => pause(context.ask(request)) }))
 
 /** A call that has ended stays as it is. */
 const showProgress =

@@ -1,4 +1,5 @@
 // Calls of tools in tests: a context whose user allows everything, and the services that every tool needs.
+import { unfollowed } from "@zodezidez/core/snapshot/step-changes"
 import { SessionID } from "@zodezidez/schema/session-id"
 import * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect, Layer } from "effect"
@@ -15,6 +16,7 @@ export const toolContext = (given: Partial<ToolContext> = {}, asked: Array<Permi
   abort: new AbortController().signal,
   messages: [],
   metadata: () => Effect.void,
+  changes: unfollowed,
   ask: (request) => Effect.sync(() => void asked.push(request)),
   ...given,
 })

@@ -143,10 +143,10 @@ export const ApplyPatchTool = Tool.define(
       yield* files.ask(context, paths, patterns, metadata)
       // One that fails may have changed some of its files.
       const report = ({ filePath, movePath = filePath }: Step) =>
-        Effect.sync(() => context.changes?.wrote(filePath, movePath))
+        Effect.sync(() => context.changes.wrote(filePath, movePath))
       const ensureUnchanged = Effect.forEach(found, ([path, snapshot]) => files.ensureUnchanged(path, snapshot))
       const done = yield* ensureUnchanged.pipe(
-        Effect.andThen(context.changes?.willWrite(...paths) ?? Effect.void),
+        Effect.andThen(context.changes.willWrite(...paths)),
         // `willWrite` may have waited for a snapshot.
         Effect.andThen(ensureUnchanged),
         Effect.andThen(Effect.forEach(steps, (step) => Effect.ensuring(perform(step), report(step)))),

@@ -42,10 +42,7 @@ export const callMcpTool = Effect.fnUntraced(function* ({
   })
   const raw = yield* context
     .ask({ permission: key, metadata: {}, patterns: ["*"], always: ["*"] })
-    .pipe(
-      Effect.andThen(context.changes?.running(() => request) ?? request),
-      Effect.withSpan("Tool.execute", { attributes }),
-    )
+    .pipe(Effect.andThen(context.changes.running(() => request)), Effect.withSpan("Tool.execute", { attributes }))
   const result = present ? present(raw) : raw
   yield* plugin.trigger("tool.execute.after", { ...about, args }, result)
   return result

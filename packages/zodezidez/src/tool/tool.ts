@@ -47,7 +47,7 @@ export interface ToolContext {
   /** Shows a title and metadata on the call while it runs. */
   readonly metadata: (update: { readonly title?: string; readonly metadata?: Metadata }) => Effect.Effect<void>
   /** Where the call tells what it changes, so that a revert takes that back and nothing else. */
-  readonly changes?: Reports | undefined
+  readonly changes: Reports
   /** Asks the user, unless a rule decides. Fails when the answer is no. An abort withdraws it and interrupts the call. */
   readonly ask: (request: PermissionRequest) => Effect.Effect<void, Error>
 }

@@ -103,8 +103,7 @@ const make = Effect.gen(function* () {
     const shell = Config.latest(yield* config.entries(), "shell") ?? defaultShell()
     const child = ChildProcess.make(command, [], { cwd, shell, stdin: "ignore", forceKillAfter: "3 seconds" })
     const running = processes.run(child, { combineOutput: true, maxOutputBytes: MAX_CAPTURE_BYTES })
-    const ending = Effect.timeoutOption(running, timeout)
-    const result = yield* context.changes?.running(() => ending) ?? ending
+    const result = yield* context.changes.running(() => Effect.timeoutOption(running, timeout))
     const output = Option.isSome(result) ? ended(result.value) : timedOut(timeout)
     return warnings.length > 0 ? { ...output, warnings } : output
   })

@@ -25,10 +25,10 @@ export const reported =
   ({ changes }: Tool.Context, { canonical }: FileMutation.Target) =>
   <A, E>(mutation: Effect.Effect<A, E>) =>
     Effect.andThen(
-      changes?.willWrite(canonical) ?? Effect.void,
+      changes.willWrite(canonical),
       Effect.onExit(mutation, (exit) =>
         Effect.sync(() => {
-          if (!Exit.hasFails(exit)) changes?.wrote(canonical)
+          if (!Exit.hasFails(exit)) changes.wrote(canonical)
         }),
       ),
     )

@@ -1,4 +1,5 @@
 // Runs a task that the user has given to a subagent, as if the model had called the task tool.
+import { unfollowed } from "@zodezidez/core/snapshot/step-changes"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Effect, Result } from "effect"
 import { SecureRandom } from "effect/crypto"
@@ -85,6 +86,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
         ...{ callID, agent: task.agent, abort, messages: history },
         extra: { bypassAgentCheck: true, promptOps: promptOps() },
         metadata: (shown) => (call.state.status === "running" ? update({ ...call.state, ...shown }) : Effect.void),
+        changes: unfollowed,
         ask: (request) =>
           Effect.flatMap(currentRules(sessions, sessionID, agent), (rules) =>
             permissions.ask({ ...request, sessionID, tool: { messageID, callID }, ...rules }, abort),

@@ -1,7 +1,9 @@
 // Turns a part of a prompt into what is stored of it. Files and resources that it refers to are read here and now, so
 // that every later step finds their contents in the message.
+
 import { fileURLToPath } from "node:url"
 import * as FSUtil from "@zodezidez/core/fs-util"
+import { unfollowed } from "@zodezidez/core/snapshot/step-changes"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as V1 from "@zodezidez/schema/v1/session"
@@ -116,6 +118,7 @@ export const make = Effect.fnUntraced(function* ({ announce }: Choice) {
           messages: [],
           extra: { bypassCwdCheck: !rules, ...extra },
           metadata: () => Effect.void,
+          changes: unfollowed,
           ask: (request) =>
             rules
               ? Effect.flatMap(rules, (current) =>

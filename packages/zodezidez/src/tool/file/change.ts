@@ -110,11 +110,11 @@ export const make = Effect.gen(function* () {
     const patterns = yield* Effect.promise(() => rulePaths(instance, path))
     yield* ask(context, [path], patterns, { filepath: path, diff })
     return yield* ensureUnchanged(path, snapshot).pipe(
-      Effect.andThen(context.changes?.willWrite(path) ?? Effect.void),
+      Effect.andThen(context.changes.willWrite(path)),
       // `willWrite` may have waited for a snapshot.
       Effect.andThen(ensureUnchanged(path, snapshot)),
       Effect.andThen(write(path, after)),
-      Effect.tap(() => Effect.sync(() => context.changes?.wrote(path))),
+      Effect.tap(() => Effect.sync(() => context.changes.wrote(path))),
       Effect.tap(() => announce(path, snapshot ? "change" : "add")),
       // A write that is cut short leaves half a file.
       Effect.uninterruptible,

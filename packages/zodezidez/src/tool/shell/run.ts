@@ -101,7 +101,7 @@ export const run = Effect.fn("ShellTool.run")(function* (
     const [ended] = yield* Effect.all([end, Stream.runForEach(text, output.add)], { concurrency: "unbounded" })
     return ended
   })
-  const ended = yield* context.changes?.running(() => running) ?? running
+  const ended = yield* context.changes.running(() => running)
   yield* show
 
   const result = yield* output.finish()

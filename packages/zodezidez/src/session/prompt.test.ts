@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { waitFor } from "@zodezidez/core/testing/eventually"
 import * as V1 from "@zodezidez/schema/v1/session"
+import { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Effect, Fiber } from "effect"
 import { afterEach, beforeEach, describe, expect } from "vitest"
 import { type Client, chat, isStep, isTitle, type Options, told } from "../testing/chat.ts"
@@ -274,18 +275,22 @@ it.live("a session gets its title once, from a model of its own", () =>
   ),
 )
 
-it.live("a session keeps the title that the user gives it while the model looks for one", () =>
-  within({}, ({ id, say }) =>
-    Effect.gen(function* () {
-      const { get, setTitle } = yield* Session.Service
-      models.reply([{ pause: 200 }, { text: "The greeting" }], { matches: isTitle })
-      reply({ text: "Hi" })
-      yield* say("Hello")
-      yield* setTitle({ sessionID: id, title: "Mine" })
-      yield* Effect.sleep(400)
-      expect((yield* get(id)).title).toBe("Mine")
-    }),
-  ),
+it.live.each(["named by the user", "moved to another server"])(
+  "a session that is %s gets no title from the model any more",
+  (change) =>
+    within({}, ({ id: sessionID, say }) =>
+      Effect.gen(function* () {
+        const { get, setTitle, setWorkspace } = yield* Session.Service
+        models.reply([{ pause: 200 }, { text: "The greeting" }], { matches: isTitle })
+        reply({ text: "Hi" })
+        yield* say("Hello")
+        if (change === "named by the user") yield* setTitle({ sessionID, title: "Mine" })
+        else yield* setWorkspace({ sessionID, workspaceID: WorkspaceID.create() })
+        const { title } = yield* get(sessionID)
+        yield* Effect.sleep(400)
+        expect((yield* get(sessionID)).title).toBe(title)
+      }),
+    ),
 )
 
 it.live("an agent out of steps is told to sum up", () =>

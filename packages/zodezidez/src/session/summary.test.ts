@@ -1,5 +1,6 @@
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Effect, Layer } from "effect"
 import { expect } from "vitest"
 import * as Config from "../config/config.ts"
@@ -13,7 +14,7 @@ const nodes = LayerNode.group([Session.node, SessionSummary.node])
 
 it.effect("keeps a turn's changes on the message that began it", () => {
   let config: Config.Info = {}
-  let removeMeanwhile: Effect.Effect<unknown> = Effect.void
+  let meanwhile: Effect.Effect<unknown> = Effect.void
   const compared: Array<string> = []
   const services = withDatabase(nodes, [
     [Config.node, Layer.mock(Config.Service, { get: () => Effect.sync(() => config) })],
@@ -21,7 +22,7 @@ it.effect("keeps a turn's changes on the message that began it", () => {
       Snapshot.node,
       Layer.mock(Snapshot.Service, {
         diffFull: (from, to) =>
-          Effect.as(removeMeanwhile, [
+          Effect.as(meanwhile, [
             { file: '"\\303\\251.txt"', additions: compared.push(`${from}..${to}`), deletions: 0 },
           ]),
       }),
@@ -60,13 +61,18 @@ it.effect("keeps a turn's changes on the message that began it", () => {
     expect(yield* summaries.diff({ sessionID, messageID: next.id })).toEqual([])
     expect(yield* summaries.diff({ sessionID })).toEqual([])
 
-    removeMeanwhile = sessions.removeMessage(turn)
+    const workspaceID = WorkspaceID.create()
+    meanwhile = sessions.setWorkspace({ sessionID, workspaceID })
+    yield* summaries.summarize(turn)
+    expect(yield* sessions.findMessage(sessionID, ({ info }) => info.id === question.id)).toEqual(stored)
+
+    meanwhile = sessions.removeMessage(turn)
     yield* summaries.summarize(turn)
     expect(yield* sessions.findMessage(sessionID, ({ info }) => info.id === question.id)).toBeUndefined()
 
     config = { snapshot: false }
     yield* summaries.summarize({ sessionID, messageID: next.id })
-    expect(compared).toHaveLength(2)
+    expect(compared).toHaveLength(3)
     expect((yield* sessions.get(sessionID)).summary).toEqual({ additions: 0, deletions: 0, files: 0 })
 
     // A revert tells what it has undone, also when the turn before is still being summed up.

@@ -61,7 +61,7 @@ const make = Effect.gen(function* () {
     summarize: Effect.fn("SessionSummary.summarize")(
       function* ({ sessionID, messageID }) {
         // Only a revert has changes to show on the session itself, and it may have come since the step ended.
-        const { revert } = yield* sessions.get(sessionID)
+        const { revert, workspaceID } = yield* sessions.get(sessionID)
         if (!revert) {
           yield* sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } })
           yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
@@ -79,6 +79,8 @@ const make = Effect.gen(function* () {
         const diffs = yield* computeDiff({ messages: turn.reverse() })
 
         const store = Effect.gen(function* () {
+          // Of a session that has moved meanwhile, another server may write the history.
+          if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) return
           // A revert may have removed the message meanwhile.
           const message = yield* userMessage(sessionID, messageID)
           // The changes hold whole files, and each update of the message is kept as an event.

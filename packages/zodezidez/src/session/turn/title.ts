@@ -1,6 +1,5 @@
 // Gives a new session a title in the words of a small model.
 import { head } from "@zodezidez/core/util/cut"
-import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import type { ModelMessage } from "ai"
 import { Effect, Stream } from "effect"
@@ -58,10 +57,11 @@ export const make = Effect.gen(function* () {
     )
   })
 
-  const store = Effect.fnUntraced(function* (sessionID: SessionID, title: string) {
-    // The user may have named the session meanwhile.
-    const { title: current } = yield* sessions.get(sessionID)
-    if (Session.isDefaultTitle(current)) yield* sessions.setTitle({ sessionID, title })
+  const store = Effect.fnUntraced(function* ({ id: sessionID, workspaceID }: Session.Info, title: string) {
+    // The user may have named the session meanwhile, or moved it to a server that now writes its history alone.
+    const current = yield* sessions.get(sessionID)
+    if (current.workspaceID !== workspaceID || !Session.isDefaultTitle(current.title)) return
+    yield* sessions.setTitle({ sessionID, title })
   })
 
   /** Does nothing for a session that has a title, and where the user has said more than one thing. */
@@ -97,6 +97,6 @@ export const make = Effect.gen(function* () {
         ),
       )
     const title = titleOf(answer)
-    if (title) yield* store(session.id, title)
+    if (title) yield* store(session, title)
   })
 })

@@ -13,6 +13,7 @@ import * as Expiry from "./git/snapshot-expiry.ts"
 import * as Git from "./git.ts"
 import * as Global from "./global.ts"
 import * as Location from "./location.ts"
+import type * as RevertPlan from "./snapshot/revert-plan.ts"
 
 export { TreeID as ID } from "./git.ts"
 
@@ -24,8 +25,8 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
   cause: Schema.optional(Schema.Defect()),
 }) {}
 
-/** For each file, relative to the working tree, the snapshot whose version of it is wanted. */
-export type Plan = ReadonlyMap<RelativePath, string>
+/** The paths are relative to the working tree. */
+export type Plan = RevertPlan.Plan<RelativePath>
 
 interface Pair {
   readonly from: string

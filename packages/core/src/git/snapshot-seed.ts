@@ -14,7 +14,7 @@ import * as WorkingFile from "./working-file.ts"
 /** An entry of an index; the path has one character for each byte. */
 interface Entry {
   /** A letter other than "H" when the user has told Git not to look at the file. */
-  readonly tag?: string
+  readonly tag: string
   readonly mode: string
   readonly object: string
   readonly stage: string
@@ -32,10 +32,10 @@ const parseEntry = (item: string): Entry => {
  * of the same length, only the file itself can tell.
  */
 export const correction = (
-  { tag = "H", mode, object, stage, path }: Entry,
+  { mode, object, stage, path }: Omit<Entry, "tag">,
   file?: number,
   stored?: number,
-  isDoubtful = tag !== "H",
+  isDoubtful = false,
 ) => {
   const removal = `0 ${"0".repeat(object.length)}\t${path}\0`
   // A conflict is not a state that can be recorded, and neither is a file that a sparse checkout left out.

@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path"
 import { Flag } from "../flag/flag.ts"
 import { Path } from "../global.ts"
 import { ancestors, contains } from "../util/path.ts"
-import { realTarget } from "../util/real-path.ts"
+import { realOrGiven } from "../util/real-path.ts"
 
 export interface Surroundings {
   /** The folder that is worked in. */
@@ -33,8 +33,7 @@ const hasTellingName = (path: string) => {
   return names.some((name, index) => telling.has(name) || (name === ".ZODEZIDEZ" && !isPlan(index)))
 }
 
-/** A path that can't be resolved can't be written to either. */
-const realPaths = (paths: ReadonlyArray<string>) => Promise.all(paths.map((path) => realTarget(path).catch(() => path)))
+const realPaths = (paths: ReadonlyArray<string>) => Promise.all(paths.map(realOrGiven))
 
 /** What is read in the folders of the configuration and of Git. */
 const isRead = (name: string) =>

@@ -17,11 +17,9 @@ import * as SessionHistory from "./history.ts"
 import type { ID, Info } from "./schema.ts"
 import { SessionMessageTable as Table } from "./sql.ts"
 
-type Files = Snapshot.Plan
+const none: Snapshot.Plan = new Map()
 
-const none: Files = new Map()
-
-const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Files =>
+const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Snapshot.Plan =>
   new Map(Array.from(paths, (path) => [path, snapshot]))
 
 /**

@@ -4,7 +4,7 @@
 import { basename, dirname, join } from "node:path"
 import { Effect, Exit, Semaphore } from "effect"
 import * as EndNote from "../util/end-note.ts"
-import { realTarget } from "../util/real-path.ts"
+import { realOrGiven } from "../util/real-path.ts"
 import { isTouchedSince } from "../util/touched.ts"
 
 /** A snapshot, and when its taking began: it holds whatever was saved before then. */
@@ -50,8 +50,7 @@ export const unfollowed: Reports = {
   running: (work) => work((question) => question),
 }
 
-/** A path whose links can't be read is compared by its text. */
-const real = (path: string) => Effect.promise(() => realTarget(path).catch(() => path))
+const real = (path: string) => Effect.promise(() => realOrGiven(path))
 
 /** The entry of its folder that a path names, which may itself be a link. */
 const entryOf = (path: string) => Effect.map(real(dirname(path)), (folder) => join(folder, basename(path)))

@@ -25,6 +25,9 @@ export const realTarget = async (path: string, links = 0): Promise<string> => {
   return realTarget(resolve(dirname(own), target), links + 1)
 }
 
+/** For comparisons. What can't be followed can't be opened either, so its text will do. */
+export const realOrGiven = (path: string) => realTarget(path).catch(() => resolve(path))
+
 const readLink = (path: string) =>
   unlessMissing(lstat(path).then((info) => (info.isSymbolicLink() ? readlink(path) : undefined)))
 

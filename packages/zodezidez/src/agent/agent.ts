@@ -7,7 +7,7 @@ import { serviceUse } from "@zodezidez/core/effect/service-use"
 import * as Global from "@zodezidez/core/global"
 import * as Reference from "@zodezidez/core/reference"
 import { toError } from "@zodezidez/core/util/error-format"
-import { realTarget } from "@zodezidez/core/util/real-path"
+import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { limits } from "@zodezidez/core/util/rule-limits"
 import { Context, Effect, Layer } from "effect"
 import * as Auth from "../auth/index.ts"
@@ -53,7 +53,7 @@ export class Service extends Context.Service<Service, Interface>()("@zodezidez/A
 /** Everything below a folder, as the rules of tools name it: they go by where a file really lies, past all links. */
 const contentsOf = (folder: string) =>
   Effect.promise(async () => {
-    const real = await realTarget(folder).catch(() => folder)
+    const real = await realOrGiven(folder)
     return [...new Set([folder, real])].map((each) => join(each, "*"))
   })
 

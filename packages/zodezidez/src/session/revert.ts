@@ -4,7 +4,7 @@ import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as RevertPlan from "@zodezidez/core/snapshot/revert-plan"
-import { realTarget } from "@zodezidez/core/util/real-path"
+import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { optional } from "@zodezidez/schema/base"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Context, Effect, Layer, Schema } from "effect"
@@ -108,12 +108,7 @@ const make = Effect.gen(function* () {
     const recorded = new Set([...patches.flatMap((patch) => patch.files), ...kept])
     // A tool may have reached the file through a link.
     const real = yield* Effect.promise(() =>
-      Promise.all(
-        writtenFiles(undone, all).map(async (each) => ({
-          ...each,
-          file: await realTarget(each.file).catch(() => each.file),
-        })),
-      ),
+      Promise.all(writtenFiles(undone, all).map(async (each) => ({ ...each, file: await realOrGiven(each.file) }))),
     )
     const others = yield* Effect.filter(
       real.filter(({ file }) => !recorded.has(file)),

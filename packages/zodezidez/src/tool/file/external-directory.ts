@@ -2,11 +2,11 @@
 // a link inside the project may lead out of it.
 import { dirname } from "node:path"
 import { contains, normalizePath } from "@zodezidez/core/util/path"
+import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { Effect } from "effect"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import * as InstanceState from "../../effect/instance-state.ts"
 import type { ToolContext } from "../tool.ts"
-import { realPath } from "./project-path.ts"
 
 export interface Options {
   readonly bypass?: boolean | undefined
@@ -20,9 +20,9 @@ export const externalDirectory = async (
   { directory, worktree }: Pick<InstanceContext, "directory" | "worktree">,
   kind: Options["kind"] = "file",
 ) => {
-  const target = await realPath(normalizePath(path))
+  const target = await realOrGiven(normalizePath(path))
   // Outside version control the worktree is the root, which says nothing about the project.
-  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(realPath))
+  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(realOrGiven))
   if (roots.some((root) => contains(root, target))) return undefined
   return kind === "directory" ? target : dirname(target)
 }

@@ -1,15 +1,12 @@
 // How tools read the paths that the model gives, and name files to the user.
 import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { normalizePath, windowsPath } from "@zodezidez/core/util/path"
-import { realTarget } from "@zodezidez/core/util/real-path"
+import { realOrGiven } from "@zodezidez/core/util/real-path"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 
 /** What is not absolute counts from the instance's directory. */
 export const absolutePath = ({ directory }: Pick<InstanceContext, "directory">, path: string) =>
   normalizePath(resolve(directory, windowsPath(path)))
-
-/** A path that can't be resolved can't be opened either, so its text will do. */
-export const realPath = (path: string) => realTarget(path).catch(() => resolve(path))
 
 /** The path inside the worktree: what the user is shown. */
 export const worktreePath = ({ worktree }: Pick<InstanceContext, "worktree">, path: string) =>
@@ -25,7 +22,7 @@ export const rulePaths = async (
   purpose: "use" | "delete" = "use",
 ) => {
   const real =
-    purpose === "use" ? realPath(path) : realPath(dirname(path)).then((folder) => join(folder, basename(path)))
-  const own = worktreePath({ worktree: await realPath(worktree) }, await real)
+    purpose === "use" ? realOrGiven(path) : realOrGiven(dirname(path)).then((folder) => join(folder, basename(path)))
+  const own = worktreePath({ worktree: await realOrGiven(worktree) }, await real)
   return [...new Set([worktreePath({ worktree }, path), own])]
 }

@@ -29,7 +29,7 @@ const backends: Partial<Record<NodeJS.Platform, BackendType>> = {
 
 export const backend = (platform = process.platform) => backends[platform]
 
-export interface Listener {
+interface Listener {
   readonly started: () => void
   readonly changed: (events: ReadonlyArray<Event>) => void
 }

@@ -38,5 +38,3 @@ export const make = () => {
     },
   }
 }
-
-export type RecentChanges = ReturnType<typeof make>

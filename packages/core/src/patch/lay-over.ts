@@ -9,7 +9,7 @@ export interface Laid {
 }
 
 /** Where the lines that a model changes say something else in the file, nobody can tell what was meant. */
-export class ChangedLinesError extends Error {
+class ChangedLinesError extends Error {
   constructor(expected: ReadonlyArray<string>, found: ReadonlyArray<string>) {
     const quote = (lines: ReadonlyArray<string>) => `\n${lines.join("\n")}\n`
     super(

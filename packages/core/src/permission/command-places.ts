@@ -7,7 +7,7 @@ import { Path } from "../global.ts"
 import { ancestors, contains } from "../util/path.ts"
 import { realOrGiven } from "../util/real-path.ts"
 
-export interface Surroundings {
+interface Surroundings {
   /** The folder that is worked in. */
   readonly directory: string
   /** The files and folders that the configuration names as plugins. */

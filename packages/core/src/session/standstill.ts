@@ -18,7 +18,7 @@ interface Outcome {
 }
 
 /** The user has let a repeated call go on. */
-export type Consent = "once" | "always"
+type Consent = "once" | "always"
 
 export interface Step {
   /** None where the step has only compacted, was refused, or was cut off. */
@@ -27,7 +27,7 @@ export interface Step {
 }
 
 /** So many steps in a row without anything new end a turn. */
-export const PATIENCE = 10
+const PATIENCE = 10
 export const STANDSTILL = `The last ${PATIENCE} steps brought nothing new, so the work was stopped`
 /** After so many, the user is asked about a call that was made before. */
 const DOUBT = 7

@@ -175,10 +175,8 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     let ended: V1.MessageID | undefined
     return Effect.fn("SessionPrompt.run")(function* (reading) {
       yield* withSessionLock(sessionID)(open(sessionID))
-      const run: Run = {
-        ...{ sessionID, reading, ended, passes: 0, steps: 0 },
-        ...{ subtasks: [], relay: {}, course: new Course() },
-      }
+      const course = new Course()
+      const run: Run = { sessionID, reading, ended, passes: 0, steps: 0, subtasks: [], relay: {}, course }
       // However it ends, nothing that was begun stays open.
       const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
       while ((yield* Effect.onError(pass(run), close)) !== "break");

@@ -42,7 +42,11 @@ it.effect.each([
 ])("keeps a byte-order mark: $before, $text", ({ before, text, after }) =>
   Effect.gen(function* () {
     const file = target(before)
-    const { existed } = yield* use.writeTextPreservingBom({ target: file, content: text })
+    const { existed } = yield* use.writeTextPreservingBom({
+      target: file,
+      content: text,
+      expected: before === undefined ? before : bytes(before),
+    })
     expect(existed).toBe(before !== undefined)
     expect(readFileSync(file.canonical)).toEqual(Buffer.from(after))
   }).pipe(provide),

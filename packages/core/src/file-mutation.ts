@@ -1,5 +1,6 @@
 // How the file tools change files of the user's project: in place, one change of a file at a time, each never
-// interrupted between its look at the file and its write. A write that fails leaves the file as it was.
+// interrupted between its look at the file and its write. A write that fails leaves the file as it was. Between the
+// approval and the change others may have worked there: a path that leads elsewhere by now is refused.
 import { dirname } from "node:path"
 import { Context, Effect, Layer, PlatformError, Schema } from "effect"
 import { makeLocationNode } from "./effect/app-node.ts"
@@ -8,6 +9,7 @@ import * as FSUtil from "./fs-util.ts"
 import type { Target } from "./location-mutation.ts"
 import * as Bom from "./util/bom.ts"
 import { withRealPathLock } from "./util/file-update.ts"
+import { realTarget } from "./util/real-path.ts"
 import { restoreFile } from "./util/restore-file.ts"
 
 export type { Target } from "./location-mutation.ts"
@@ -38,8 +40,13 @@ interface Input<C = Content> {
 
 export interface Interface {
   readonly write: (input: Input) => Effect.Effect<Result, Failure>
-  /** Writes a byte-order mark when the file has one or the new text begins with one. */
-  readonly writeTextPreservingBom: (input: Input<string>) => Effect.Effect<Result, Failure>
+  /**
+   * Writes a byte-order mark when the file has one or the new text begins with one. `expected` are the bytes of the file
+   * that may be written over, undefined when there was none.
+   */
+  readonly writeTextPreservingBom: (
+    input: Input<string> & { readonly expected: Uint8Array | undefined },
+  ) => Effect.Effect<Result, Failure | StaleContentError>
   /** Writes a new file and never over one that is there. */
   readonly create: (input: Input) => Effect.Effect<Result, Failure | TargetExistsError>
   /** Writes over a file that still holds exactly these bytes. */
@@ -51,12 +58,17 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/FileMutation") {}
 
+const badResource = (method: string, description: string) =>
+  PlatformError.systemError({ _tag: "BadResource", module: "FileMutation", method, description })
+
 /** The bytes of a regular file. Reading from a pipe or a device may never end. */
 export const readRegular = Effect.fnUntraced(function* (fs: FSUtil.Interface, path: string) {
   if ((yield* fs.stat(path)).type === "File") return yield* fs.readFile(path)
-  const description = "Not a regular file"
-  return yield* PlatformError.systemError({ _tag: "BadResource", module: "FileMutation", method: "read", description })
+  return yield* badResource("read", "Not a regular file")
 })
+
+const isEqual = (a: Uint8Array | undefined, b: Uint8Array | undefined) =>
+  a && b ? Buffer.compare(a, b) === 0 : a === b
 
 const toBytes = (content: Content) => (typeof content === "string" ? new TextEncoder().encode(content) : content)
 
@@ -80,7 +92,13 @@ export const make = Effect.gen(function* () {
   ) =>
     Effect.fn(`FileMutation.${name}`)((input: I) => {
       const { canonical, resource } = input.target
-      return run(canonical, input).pipe(
+      // What is removed may itself be a link.
+      const place = kind === "remove" ? dirname(canonical) : canonical
+      const ensurePlace = Effect.flatMap(
+        Effect.promise(() => realTarget(place).catch(() => undefined)),
+        (real) => (real === place ? Effect.void : badResource(name, "Leads elsewhere since it was approved")),
+      )
+      return Effect.andThen(ensurePlace, run(canonical, input)).pipe(
         Effect.map((existed): Result => ({ operation: kind, target: canonical, resource, existed })),
         Effect.uninterruptible,
         withRealPathLock(canonical),
@@ -91,9 +109,10 @@ export const make = Effect.gen(function* () {
     write: operation("write", (path, { content }) =>
       Effect.flatMap(read(path), (before) => replace(path, content, before)),
     ),
-    writeTextPreservingBom: operation("writeTextPreservingBom", (path, { content }) =>
+    writeTextPreservingBom: operation("writeTextPreservingBom", (path, { content, expected }) =>
       Effect.gen(function* () {
         const before = yield* read(path)
+        if (!isEqual(before, expected)) return yield* new StaleContentError({ path })
         const text = content.replace(/^\uFEFF+/, "")
         const marked = text !== content || (before !== undefined && Bom.decode(before.subarray(0, 3)).bom)
         return yield* replace(path, Bom.join(text, marked), before)
@@ -121,7 +140,7 @@ export const make = Effect.gen(function* () {
     writeIfUnchanged: operation("writeIfUnchanged", (path, { expected, content }) =>
       Effect.gen(function* () {
         const current = yield* readRegular(fs, path)
-        if (Buffer.compare(current, expected) !== 0) return yield* new StaleContentError({ path })
+        if (!isEqual(current, expected)) return yield* new StaleContentError({ path })
         return yield* replace(path, content, current)
       }),
     ),

@@ -46,7 +46,13 @@ it.each([
     ".g\u200cit/config",
     ".git::$INDEX_ALLOCATION/a",
   ],
-  ...["src/link/config", "vendor/library/.git", ".git/modules/vendor/library/config", "../tree/.git"],
+  ...[
+    "node_modules/.bin/prettier",
+    "src/link/config",
+    "vendor/library/.git",
+    ".git/modules/vendor/library/config",
+    "../tree/.git",
+  ],
   ...["../settings/config", "../bare/hooks/update", ".gitconfig"],
   ...[
     "zodezidez.json",

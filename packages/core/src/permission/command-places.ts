@@ -24,7 +24,8 @@ const plain = (name: string) =>
     .replace(/[. ]+$/, "")
     .toUpperCase()
 
-const telling = new Set([".GIT", ".GITCONFIG", "ZODEZIDEZ.JSON", "ZODEZIDEZ.JSONC", "SKILL.MD"])
+/** Formatters and language servers are started from `node_modules`, after an edit too. */
+const telling = new Set([".GIT", ".GITCONFIG", "ZODEZIDEZ.JSON", "ZODEZIDEZ.JSONC", "SKILL.MD", "NODE_MODULES"])
 
 /** Whether a path leads to such a place by its names alone. Plans are mere texts. */
 const hasTellingName = (path: string) => {

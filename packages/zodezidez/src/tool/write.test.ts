@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, statSync, symlinkSync, writeFileSync } from "node:fs"
 import { createRequire } from "node:module"
 import { dirname, join } from "node:path"
 import { it } from "@effect/vitest"
@@ -64,6 +64,15 @@ describe("a file is written", () => {
     return Effect.gen(function* () {
       expect(yield* refusal(WriteTool, { filePath: "a", content: "mine" }, { ask })).toContain("in the meantime")
       expect(read("a")).toBe("theirs")
+    })
+  })
+
+  it.effect("unless its folder leads elsewhere since the user was asked", () => {
+    const { refusal, path } = project({ files: { "hooks/a": "" } })
+    const ask = () => Effect.sync(() => symlinkSync("hooks", path("new")))
+    return Effect.gen(function* () {
+      expect(yield* refusal(WriteTool, { filePath: "new/b", content: "mine" }, { ask })).toContain("in the meantime")
+      expect(existsSync(path("hooks/b"))).toBe(false)
     })
   })
 })

@@ -16,7 +16,7 @@ import * as Cut from "../../util/cut.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
 import * as Approval from "./approval.ts"
-import { describeChange, pathHint, readText, reported } from "./file-change.ts"
+import { describeChange, explainStale, pathHint, readText, reported } from "./file-change.ts"
 
 const PREVIEW_LINES = 6
 const PREVIEW_WIDTH = 240
@@ -81,12 +81,7 @@ const make = Effect.gen(function* () {
     const { bytes, text, bom } = yield* readText(fs, target.canonical)
     const { replaced, replacements } = yield* replace(text, input)
     const content = Bom.join(replaced, bom || Bom.split(replaced).bom)
-    yield* files.writeIfUnchanged({ target, expected: bytes, content }).pipe(
-      reported(context, target),
-      Effect.catchTag("FileMutation.StaleContentError", () =>
-        Tool.fail("File changed after permission approval. Read it again before editing."),
-      ),
-    )
+    yield* files.writeIfUnchanged({ target, expected: bytes, content }).pipe(reported(context, target), explainStale)
     return { files: [yield* describeChange(target.resource, "modified", text, replaced)], replacements }
   })
 

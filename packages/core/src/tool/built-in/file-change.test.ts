@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process"
-import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Fiber } from "effect"
 import { describe, expect } from "vitest"
 import * as Permission from "../../permission.ts"
 import { folderWith, project, rule } from "../../testing/tools.ts"
@@ -64,6 +64,25 @@ it.live.each([
       expect(answer).toContain((path.startsWith(".") && refusal) || "successfully")
     }
     expect(requested()).toEqual(asked)
+  }),
+)
+
+it.live.each([
+  { about: "a file that was changed", path: "a", says: "File changed after permission approval" },
+  { about: "a folder that leads elsewhere", path: "new/b", says: "Unable to write new/b" },
+])("writes nothing over $about while the user was asked", ({ path: target, says }) =>
+  Effect.gen(function* () {
+    const { call, path, read, nextRequest, permission } = yield* project(
+      { a: "old", "hooks/b": "old" },
+      { answer: "none" },
+    )
+    const writing = yield* Effect.forkChild(call("write", { path: target, content: "mine" }))
+    const { id } = yield* nextRequest
+    writeFileSync(path("a"), "theirs")
+    symlinkSync("hooks", path("new"))
+    yield* permission.reply({ requestID: id, reply: "once" })
+    expect(yield* Fiber.join(writing)).toContain(says)
+    expect([read("a"), read("hooks/b")]).toEqual(["theirs", "old"])
   }),
 )
 

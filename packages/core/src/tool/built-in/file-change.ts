@@ -5,7 +5,7 @@ import { Effect, Exit } from "effect"
 import * as FileMutation from "../../file-mutation.ts"
 import type * as FSUtil from "../../fs-util.ts"
 import * as Bom from "../../util/bom.ts"
-import type * as Tool from "../tool.ts"
+import * as Tool from "../tool.ts"
 
 export const pathHint =
   "Relative paths resolve within the active Location. Absolute paths inside that Location are accepted; external absolute paths require external_directory approval."
@@ -16,6 +16,14 @@ export const readText = Effect.fnUntraced(function* (fs: FSUtil.Interface, path:
   if (!isUtf8(bytes)) return yield* Effect.fail(new Error(`Not a UTF-8 text file: ${path}`))
   return { bytes, ...Bom.decode(bytes) }
 })
+
+/** For the model: while the user was thinking, somebody else changed the file. */
+export const explainStale = <A, E>(mutation: Effect.Effect<A, E | FileMutation.StaleContentError>) =>
+  Effect.catchIf(
+    mutation,
+    (error) => error instanceof FileMutation.StaleContentError,
+    () => Tool.fail("File changed after permission approval. Read it again before editing."),
+  )
 
 /**
  * Reports the file of a mutation, before and after. One that is interrupted has run to its end if it began; one that fails

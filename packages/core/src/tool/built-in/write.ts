@@ -3,15 +3,17 @@ import { Effect, Schema } from "effect"
 import * as Config from "../../config.ts"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as FileMutation from "../../file-mutation.ts"
+import * as FSUtil from "../../fs-util.ts"
 import * as Location from "../../location.ts"
 import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
 import * as Approval from "./approval.ts"
-import { pathHint, reported } from "./file-change.ts"
+import { explainStale, pathHint, reported } from "./file-change.ts"
 
 const make = Effect.gen(function* () {
+  const fs = yield* FSUtil.Service
   const paths = yield* LocationMutation.Service
   const files = yield* FileMutation.Service
   const approval = yield* Approval.forFiles
@@ -35,8 +37,11 @@ const make = Effect.gen(function* () {
     execute: ({ path, content }, context) =>
       Effect.gen(function* () {
         const target = yield* paths.resolve({ path, kind: "file" })
+        const expected = yield* FSUtil.unlessMissing(FileMutation.readRegular(fs, target.canonical))
         yield* approval.edit(context, target)
-        const result = yield* files.writeTextPreservingBom({ target, content }).pipe(reported(context, target))
+        const result = yield* files
+          .writeTextPreservingBom({ target, content, expected })
+          .pipe(reported(context, target), explainStale)
         return { ...result, operation: "write" as const }
       }).pipe(Tool.orFail(`Unable to write ${path}`)),
   })
@@ -46,5 +51,13 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/write",
   layer: Tools.registered("write", make),
-  deps: [Tools.node, LocationMutation.node, FileMutation.node, Permission.node, Location.node, Config.node],
+  deps: [
+    Tools.node,
+    LocationMutation.node,
+    FileMutation.node,
+    FSUtil.node,
+    Permission.node,
+    Location.node,
+    Config.node,
+  ],
 })

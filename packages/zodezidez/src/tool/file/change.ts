@@ -19,7 +19,7 @@ import * as Format from "../../format/index.ts"
 import * as Diagnostic from "../../lsp/diagnostic.ts"
 import * as LSP from "../../lsp/lsp.ts"
 import { fail, type Metadata, type ToolContext } from "../tool.ts"
-import { rulePaths } from "./project-path.ts"
+import { realPath, rulePaths } from "./project-path.ts"
 
 /** The bytes of a file, or undefined when there is none. */
 export type Snapshot = Uint8Array | undefined
@@ -54,6 +54,9 @@ export const errorsOf = (diagnostics: Diagnostics, path: string) =>
 
 const isEqual = (a: Snapshot, b: Snapshot) => (a && b ? Buffer.compare(a, b) === 0 : a === b)
 
+const wasChanged = (path: string) =>
+  fail(`File ${path} was changed in the meantime. Read it again, then repeat your change.`)
+
 export const make = Effect.gen(function* () {
   const config = yield* Config.Service
   const fs = yield* FSUtil.Service
@@ -75,8 +78,7 @@ export const make = Effect.gen(function* () {
 
   /** While the user was thinking, an editor or a command may have changed the file. */
   const ensureUnchanged = Effect.fnUntraced(function* (path: string, snapshot: Snapshot) {
-    if (isEqual(yield* read(path), snapshot)) return
-    yield* fail(`File ${path} was changed in the meantime. Read it again, then repeat your change.`)
+    if (!isEqual(yield* read(path), snapshot)) yield* wasChanged(path)
   })
 
   /** Writes a text and formats it. Gives the text as it then is. */
@@ -101,7 +103,13 @@ export const make = Effect.gen(function* () {
     const plugins = ((yield* config.get()).plugin ?? []).map(pluginSpecifier).filter(isPathPluginSpec).map(toPath)
     const asCommand = yield* Effect.promise(() => touchCommands(paths, { directory, plugins }))
     const consent = asCommand ? { always: [], asCommand } : { always: ["*"] }
+    const places = Effect.promise(() => Promise.all(paths.map(realPath)))
+    const approved = yield* places
     yield* context.ask({ permission: "edit", patterns, metadata, ...consent })
+    // A link that has come since would lead the change to where nobody allowed it.
+    const now = yield* places
+    const moved = paths.find((_, index) => now[index] !== approved[index])
+    if (moved !== undefined) yield* wasChanged(moved)
   })
 
   /** Asks for a change of one file and makes it. Gives the text as it is in the end. */

@@ -16,6 +16,12 @@ export const withPlainBreaks = (content: string) => {
   }
   return {
     text,
+    /** Where the change of a piece begins. Lines that go altogether take their indentation along, which it may not name. */
+    startOf: (piece: string, start: number, next: string) => {
+      if (next !== "" || !piece.endsWith("\n")) return start
+      const lineStart = text.slice(0, start).lastIndexOf("\n") + 1
+      return text.slice(lineStart, start).trim() ? start : lineStart
+    },
     slice: (start: number, end?: number) => {
       const piece = text.slice(start, end)
       return returns.size === 0 ? piece : piece.replace(/\n/g, (_, at: number) => endAt(start + at))

@@ -42,7 +42,7 @@ const previewLines = (text: string, prefix: string) => {
 }
 
 const replace = (content: string, { oldString, newString, replaceAll }: Input) => {
-  const { text, slice, inPlaceOf } = withPlainBreaks(content)
+  const { text, slice, inPlaceOf, startOf } = withPlainBreaks(content)
   const [old, next] = [toLines(oldString), toLines(newString)]
   const { length } = old.join("\n")
   const pieces = text.split(old.join("\n"))
@@ -60,8 +60,10 @@ const replace = (content: string, { oldString, newString, replaceAll }: Input) =
   let [replaced, position] = ["", 0]
   for (const piece of pieces.slice(0, -1)) {
     const start = position + piece.length
-    replaced += slice(position, start) + inPlaceOf(start, start + length, layOver(old, old, next))
-    position = start + length
+    const end = start + length
+    const kept = slice(position, startOf(text.slice(start, end), start, next.join("\n")))
+    replaced += kept + inPlaceOf(start, end, layOver(old, old, next))
+    position = end
   }
   return Effect.succeed({ replaced: replaced + slice(position), replacements })
 }

@@ -102,6 +102,7 @@ it.live.each([
     after: "0\nc\r\nd\r\n",
     says: "Edited file successfully: a",
   },
+  { before: "  a\n  b\n", oldString: "a\n", newString: "", after: "  b\n", says: "Replacements: 1" },
   { before: "aaaaa", oldString: "aa", newString: "b", replaceAll: true, after: "bba", says: "Replacements: 2" },
   { before: "a", oldString: "a", newString: "b\n".repeat(6), after: "b\n".repeat(6), says: "+b\n+...\n```" },
   { before: "a a", oldString: "a", newString: "b", says: "Found multiple exact matches" },

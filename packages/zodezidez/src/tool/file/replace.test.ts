@@ -10,6 +10,7 @@ describe("an old text is found", () => {
     ["without its indentation", "    a\n    b\n", "a\nb", "c", "    c\n"],
     ["with a line break at its end", "    a\n    b\nz\n", "a\nb\n", "c", "    c\nz\n"],
     ["in a file with CR LF, whose line breaks all stay", "  a\r\n  b\r\nz\r\n", "a\r\nb", "c", "  c\r\nz\r\n"],
+    ["from its first word on, and goes with its indentation", "  a\n  b\n", "a\n", "", "  b\n"],
     ["with other spaces inside a line", "  if   (a) b\n", "if (a) b", "c", "  c\n"],
     ["with other spaces as a part of a line", "x; if   (a)  b; y\n", "if (a) b", "c", "x; c; y\n"],
     ["with escapes for line breaks", "a\nb\nc\nd\ne\n", "a\\nb\\nc", "z", "z\nd\ne\n"],
@@ -35,8 +36,12 @@ describe("an old text is found", () => {
     expect(replace(content, oldString, newString)).toBe(expected)
   })
 
-  it("everywhere when asked for, and the new text stands as it is", () => {
-    expect(replace("x = 1\ny = x\n", "x", "$&", true)).toBe("$& = 1\ny = $&\n")
+  it.each([
+    ["and the new text stands as it is", "x = 1\ny = x\n", "x", "$&", "$& = 1\ny = $&\n"],
+    ["however it is indented", "    a\n    b\nz\n  a\n  b\n", "a\nb", "c", "    c\nz\n  c\n"],
+    ["on lines of its own and within others", "f(x)\n  x\n  x = x2\n", "x \t", "y", "f(y)\n  y\n  y = x2\n"],
+  ])("everywhere when asked for, %s", (_, content, oldString, newString, expected) => {
+    expect(replace(content, oldString, newString, true)).toBe(expected)
   })
 })
 
@@ -47,11 +52,13 @@ describe("nothing is replaced", () => {
     ["for blanks that aren't there", "a\nb\n", " \t", "b", "Could not find oldString"],
     ["when the text isn't there", "a\n", "b", "c", "Could not find oldString"],
     ["when it is there twice", "x = 1\ny = x\n", "x", "z", "Found multiple matches"],
-    ["when it is there twice, however indented", "  x\n    x\n", "x", "z", "Found multiple matches"],
+    ["when it is there twice, however indented", "  x\n  y\n    x\n    y\n", "x\ny", "z", "Found multiple matches"],
+    ["when it is there twice, however spaced", "f(a,  b)\nf(a,   b)\n", "f(a, b)", "z", "Found multiple matches"],
     ["when much more would go than was given", "a\nb\nc\nd\ne\n", "a\\nb\\nc\\nd", "z", "Refusing replacement"],
     ["when a line would go that wasn't given", "a\nX\nb\n", "a\nb\n", "c", "Could not find oldString"],
     ["within a word", "port = 8080\n", "port = 80\n", "port = 443\n", "Could not find oldString"],
     ["within a number", "port = 80.5\n", "port = 80\n", "port = 443\n", "Could not find oldString"],
+    ["at the end of a number", "size = 3.5\n", "5 ", "6 ", "Could not find oldString"],
     [
       "when the user has changed the same line",
       functionOf("use(a, b)"),
@@ -70,6 +77,10 @@ describe("nothing is replaced", () => {
   ])("%s", (_, content, oldString, newString, message) => {
     expect(() => replace(content, oldString, newString)).toThrow(message)
   })
+})
+
+it("nothing is replaced everywhere when some of the places may be parts of a name", () => {
+  expect(() => replace("id = 1\nf(id, id.x)\n", "id\t", "key", true)).toThrow("Could not find oldString")
 })
 
 describe("between matching outer lines", () => {

@@ -3,6 +3,7 @@
 // that reads differently in the file, only what the model changes is written.
 import { layOver } from "@zodezidez/core/patch/lay-over"
 import { type Source, withPlainBreaks } from "@zodezidez/core/patch/line-breaks"
+import { escapeRegExp } from "@zodezidez/core/util/escape-regexp"
 import { countLines } from "../../util/count-lines.ts"
 import { respellEscapes } from "./escapes.ts"
 import { replacers } from "./replacers.ts"
@@ -28,18 +29,46 @@ export const isDisproportionateMatch = (candidate: string, oldString: string) =>
   return candidate.trim().length > Math.max(length + 500, length * 4)
 }
 
+const WORD = String.raw`[\p{L}\p{M}\p{N}_$]`
+const endsWord = new RegExp(`${WORD}[.,:'’/\\\\-]?$`, "u")
+const startsWord = new RegExp(`^[.,:'’/\\\\-]?${WORD}`, "u")
+
 /** Whether a place lies within a word. A number's point and a name's dash are part of it. */
 const isInWord = (text: string, at: number) =>
-  /[\p{L}\p{M}\p{N}_$]$/u.test(text.slice(Math.max(0, at - 2), at)) &&
-  /^[.,:'’/\\-]?[\p{L}\p{M}\p{N}_$]/u.test(text.slice(at, at + 3))
+  endsWord.test(text.slice(Math.max(0, at - 3), at)) && startsWord.test(text.slice(at, at + 3))
 
-/** Where the candidate stands. Only the very text that was given may begin or end within a word. */
-const placesOf = (text: string, candidate: string, isGiven: boolean) => {
-  const places: Array<number> = []
-  for (let at = text.indexOf(candidate); at >= 0; at = text.indexOf(candidate, at + 1)) {
-    if (isGiven || !(isInWord(text, at) || isInWord(text, at + candidate.length))) places.push(at)
+interface Place {
+  readonly start: number
+  readonly end: number
+}
+
+/** Where the candidates of one matcher stand. Only the very text that was given may begin or end within a word. */
+const placesOf = (text: string, candidates: Iterable<string>, given: string) => {
+  const places: Array<Place> = []
+  for (const candidate of new Set(candidates)) {
+    if (candidate === "") continue
+    for (let start = text.indexOf(candidate); start >= 0; start = text.indexOf(candidate, start + 1)) {
+      const end = start + candidate.length
+      if (candidate === given || !(isInWord(text, start) || isInWord(text, end))) places.push({ start, end })
+    }
   }
+  // A place within another is the same one.
+  let last = 0
   return places
+    .toSorted((a, b) => a.start - b.start || b.end - a.end)
+    .filter(({ end }) => {
+      const isOther = end > last
+      last = Math.max(last, end)
+      return isOther
+    })
+}
+
+/** Whether the words of the old text also stand elsewhere. A looser reading may have found only some of them. */
+const isLeftOver = (text: string, places: ReadonlyArray<Place>, old: string) => {
+  const words = old.trim().split(/\s+/).map(escapeRegExp).join("\\s+")
+  const other = new RegExp(`(?<!${WORD})${words}(?!${WORD})`, "u")
+  const edges = [0, ...places.flatMap(({ start, end }) => [start, end]), text.length]
+  return edges.some((edge, index) => index % 2 === 0 && other.test(text.slice(edge, edges[index + 1])))
 }
 
 interface Rewritten {
@@ -59,7 +88,7 @@ const rewrite = (source: Source, start: number, end: number, old: string, next: 
     if (!text.slice(end, nextBreak < 0 ? undefined : nextBreak).trim()) end = nextBreak < 0 ? text.length : nextBreak
     const takesBreak = end === nextBreak && old.endsWith("\n") && (next === "" || next.endsWith("\n"))
     if (takesBreak) end++
-  }
+  } else start = source.startOf(text.slice(start, end), start, next)
   const found = text.slice(start, end).split("\n")
   const before = respelled === undefined ? old.split("\n") : found
   return { start, end, text: inPlaceOf(start, end, layOver(found, before, (respelled ?? next).split("\n"))) }
@@ -74,26 +103,25 @@ export const replace = (content: string, oldString: string, newString: string, r
   if (old === "") throw new ReplaceError(EMPTY)
   // A looser reading may fit only one of the two places, but it is no more the one that was meant.
   if (!replaceAll && text.indexOf(old) !== text.lastIndexOf(old)) throw new ReplaceError(AMBIGUOUS)
-  const tried = new Set([""])
   let isThere = false
   for (const replacer of replacers) {
-    for (const candidate of replacer(text, old)) {
-      if (tried.has(candidate)) continue
-      tried.add(candidate)
-      const places = placesOf(text, candidate, candidate === old)
-      if (places.length === 0) continue
-      isThere = true
-      if (isDisproportionateMatch(candidate, old)) throw new ReplaceError(DISPROPORTIONATE)
-      if (places.length > 1 && !replaceAll) continue
-      let [result, position] = ["", 0]
-      for (const at of places) {
-        if (at < position) continue
-        const changed = rewrite(source, at, at + candidate.length, old, next)
-        result += source.slice(position, changed.start) + changed.text
-        position = changed.end
-      }
-      return result + source.slice(position)
+    const places = placesOf(text, replacer(text, old), old)
+    if (places.length === 0) continue
+    if (replaceAll && !text.includes(old) && isLeftOver(text, places, old)) continue
+    isThere = true
+    if (places.some(({ start, end }) => isDisproportionateMatch(text.slice(start, end), old))) {
+      throw new ReplaceError(DISPROPORTIONATE)
     }
+    // A stricter sense of the blanks may still tell them apart.
+    if (places.length > 1 && !replaceAll) continue
+    let [result, position] = ["", 0]
+    for (const { start, end } of places) {
+      if (start < position) continue
+      const changed = rewrite(source, start, end, old, next)
+      result += source.slice(position, changed.start) + changed.text
+      position = changed.end
+    }
+    return result + source.slice(position)
   }
   throw new ReplaceError(isThere ? AMBIGUOUS : NOT_FOUND)
 }

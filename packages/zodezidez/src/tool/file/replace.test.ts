@@ -58,6 +58,7 @@ describe("nothing is replaced", () => {
     ["when a line would go that wasn't given", "a\nX\nb\n", "a\nb\n", "c", "Could not find oldString"],
     ["within a word", "port = 8080\n", "port = 80\n", "port = 443\n", "Could not find oldString"],
     ["within a number", "port = 80.5\n", "port = 80\n", "port = 443\n", "Could not find oldString"],
+    ["at the end of another line", "f({})\ng()\n", "  })\ng()", "  })\nh()", "Could not find oldString"],
     ["at the end of a number", "size = 3.5\n", "5 ", "6 ", "Could not find oldString"],
     [
       "when the user has changed the same line",

@@ -37,19 +37,27 @@ const startsWord = new RegExp(`^[.,:'’/\\\\-]?${WORD}`, "u")
 const isInWord = (text: string, at: number) =>
   endsWord.test(text.slice(Math.max(0, at - 3), at)) && startsWord.test(text.slice(at, at + 3))
 
+/** Whether a place lies between two signs, such as brackets. */
+const isAmongSigns = (text: string, at: number) =>
+  /^[^\s\p{L}\p{M}\p{N}_$]{2}$/u.test(text.slice(Math.max(0, at - 1), at + 1))
+
 interface Place {
   readonly start: number
   readonly end: number
 }
 
-/** Where the candidates of one matcher stand. Only the very text that was given may begin or end within a word. */
+/**
+ * Where the candidates of one matcher stand. Only the very text that was given may begin or end within a word, or within
+ * brackets where it has blanks: a line's lone bracket is not the last one of another line.
+ */
 const placesOf = (text: string, candidates: Iterable<string>, given: string) => {
+  const isCut = (at: number, blank: RegExp) => isInWord(text, at) || (blank.test(given) && isAmongSigns(text, at))
   const places: Array<Place> = []
   for (const candidate of new Set(candidates)) {
     if (candidate === "") continue
     for (let start = text.indexOf(candidate); start >= 0; start = text.indexOf(candidate, start + 1)) {
       const end = start + candidate.length
-      if (candidate === given || !(isInWord(text, start) || isInWord(text, end))) places.push({ start, end })
+      if (candidate === given || !(isCut(start, /^\s/) || isCut(end, /\s$/))) places.push({ start, end })
     }
   }
   // A place within another is the same one.

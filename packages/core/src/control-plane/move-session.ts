@@ -87,11 +87,11 @@ const make = Effect.gen(function* () {
       Effect.mapError(({ message }) => new CaptureChangesError({ message })),
     )
 
-  const apply = (destination: AbsolutePath, changes: Git.ChangeSet) =>
-    place(destination, "Destination").pipe(
-      Effect.flatMap((place) => git.change.apply({ ...place, changes })),
-      Effect.mapError(({ message }) => new ApplyChangesError({ message })),
-    )
+  const apply = (source: AbsolutePath, destination: AbsolutePath, changes: Git.ChangeSet) =>
+    Effect.gen(function* () {
+      const { repository: origin } = yield* place(source, "Source")
+      yield* git.change.apply({ ...(yield* place(destination, "Destination")), changes, origin })
+    }).pipe(Effect.mapError(({ message }) => new ApplyChangesError({ message })))
 
   const discard = (directory: AbsolutePath, carried: Git.ChangeSet) =>
     Effect.gen(function* () {
@@ -124,7 +124,7 @@ const make = Effect.gen(function* () {
 
       yield* stop
       const changes = moveChanges && from.directory !== to.directory ? yield* capture(source) : undefined
-      if (changes?.length) yield* apply(directory, changes)
+      if (changes?.length) yield* apply(source, directory, changes)
       // Git names the top by its real path.
       const subdirectory = RelativePath.make(relative(to.directory, FSUtil.resolve(directory)).replaceAll("\\", "/"))
       const timestamp = yield* DateTime.now

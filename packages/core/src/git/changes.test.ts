@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import { chmodSync, existsSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, layer } from "@effect/vitest"
 import { AbsolutePath } from "@zodezidez/schema/base"
@@ -49,26 +49,35 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         "sub/moved": "some text\nthat is long\nenough\n",
         "elsewhere/[id].ts": "1\n2\n3\n",
         binary: "\0",
+        ".gitattributes": "*.key filter=hide\n",
       })
+      source.git("config", "filter.hide.clean", "sed s/secret/xxxxxx/")
       const changed: Files = {
         "sub/old.txt": Buffer.concat([cyrillic, cyrillic, Buffer.from("end \t \n")]),
         "sub/новый.txt": cyrillic,
         "sub/empty": "",
         "elsewhere/[id].ts": "1\nx\n3\n",
         binary: Buffer.from([0, 1, 0xff]),
+        'sub/"\n.key': "secret",
       }
       source.write(changed)
       renameSync(join(source.path, "sub/moved"), join(source.path, "sub/there"))
       rmSync(join(source.path, "sub/gone"))
       symlinkSync("old.txt", join(source.path, "sub/link"))
       writeFileSync(join(source.path, "run"), "#!/bin/sh\n", { mode: 0o755 })
+      chmodSync(join(source.path, 'sub/"\n.key'), 0o600)
       source.git("add", "sub/there", "sub/новый.txt")
       const status = source.git("status", "--short", "--untracked-files=all", "--no-renames")
 
       const changes = yield* git.change.capture({ repository: from, path: source.path })
       expect(source.git("status", "--short", "--untracked-files=all", "--no-renames")).toBe(status)
       // From a folder below the top, where Git alone would skip what lies elsewhere.
-      yield* git.change.apply({ repository: to, path: AbsolutePath.make(join(to.worktree, "sub")), changes })
+      yield* git.change.apply({
+        repository: to,
+        path: AbsolutePath.make(join(to.worktree, "sub")),
+        changes,
+        origin: from,
+      })
       for (const [name, content] of Object.entries(changed)) {
         expect(target.read(name), name).toEqual(Buffer.from(content as string))
       }
@@ -78,8 +87,9 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
         source.text("sub/old.txt"),
       ])
       expect(statSync(join(target.path, "run")).mode & 0o111).not.toBe(0)
+      expect(statSync(join(target.path, 'sub/"\n.key')).mode & 0o777).toBe(0o600)
 
-      const twice = yield* Effect.flip(git.change.apply({ repository: to, path: to.worktree, changes }))
+      const twice = yield* Effect.flip(git.change.apply({ repository: to, path: to.worktree, changes, origin: from }))
       expect(twice).toMatchObject({ _tag: "Git.PatchError", operation: "apply", directory: to.worktree })
       rmSync(process.env.GIT_CONFIG_GLOBAL!)
     }),

@@ -42,6 +42,41 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
     return { failed, run, scope }
   }
 
+  /** Names have one character for each byte. */
+  const namesIn = Effect.fnUntraced(function* ({ run }: ReturnType<typeof runner>, cwd: string, changes: ChangeSet) {
+    const options = { cwd, stdin: changes }
+    const listed = yield* run(["apply", "--numstat", "-z", "-"], options, "Failed to list the changes")
+    // Before each name stand two counts.
+    return [...new Set(items(listed.stdout, "latin1").map((item) => item.split("\t").slice(2).join("\t")))]
+  })
+
+  /**
+   * What a patch lacks: who may read a file, and what the project's filters leave out of its content. Where the patch gave
+   * a file another content than its origin has, the two versions are one change upon different states.
+   */
+  const complete = Effect.fnUntraced(function* (from: Repository, to: Repository, changes: ChangeSet) {
+    const runs = runner("apply", to.worktree)
+    const names = yield* namesIn(runs, to.worktree, changes)
+    const origins = yield* WorkingFile.look(from.worktree, names)
+    const applied = yield* WorkingFile.look(to.worktree, names)
+    const files = names.filter((name) => origins.get(name)?.isFile() && applied.get(name)?.isFile())
+    const lines = files.map((name) => `"${name.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"\n`)
+    const stdin = Buffer.from(lines.join(""), "latin1")
+    const contents = (repository: Repository) =>
+      Effect.map(
+        runs.run(["hash-object", "--stdin-paths"], { repository, stdin }, "Failed to compare files"),
+        (result) => result.stdout.toString().split("\n"),
+      )
+    const [before, after] = [yield* contents(from), yield* contents(to)]
+    const copies = files.map((name, index) => ({
+      name,
+      mode: origins.get(name)!.mode & 0o777,
+      isSame: before[index] === after[index],
+    }))
+    const copy = () => WorkingFile.copy(from.worktree, to.worktree, copies)
+    yield* Effect.tryPromise({ try: copy, catch: (cause) => runs.failed(cause as Error) })
+  })
+
   return {
     capture: Effect.fn("Git.change.capture")(function* ({ repository, path }) {
       const { failed, run, scope } = runner("capture", path)
@@ -77,26 +112,22 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
       return ChangeSet.make(patch.stdout)
     }, Effect.scoped),
 
-    apply: Effect.fn("Git.change.apply")(function* ({ repository, path, changes }) {
+    apply: Effect.fn("Git.change.apply")(function* ({ repository, path, changes, origin }) {
       if (changes.length === 0) return
       // Anywhere below the top, Git would leave out what lies elsewhere and call that a success.
       const options = { cwd: repository.worktree, stdin: changes }
       yield* runner("apply", path).run(["apply", "-"], options, "Failed to apply changes")
+      yield* complete(origin, repository, changes)
     }),
 
     discard: Effect.fn("Git.change.discard")(function* ({ repository, path, changes }) {
       if (changes.length === 0) return
-      const { failed, run } = runner("reset", path)
+      const runs = runner("reset", path)
+      const { failed, run } = runs
       const restore = "Failed to restore tracked changes"
-      const listed = yield* run(
-        ["apply", "--numstat", "-z", "-"],
-        { cwd: repository.worktree, stdin: changes },
-        restore,
-      )
-      // Before each name stand two counts.
-      const names = new Set(items(listed.stdout, "latin1").map((item) => item.split("\t").slice(2).join("\t")))
+      const names = yield* namesIn(runs, repository.worktree, changes)
       const tracked = new Set(items((yield* run(["ls-files", "-z"], { repository }, restore)).stdout, "latin1"))
-      const added = [...names].filter((name) => !tracked.has(name))
+      const added = names.filter((name) => !tracked.has(name))
       // First, since a file may have taken the place of a folder, or the other way round.
       yield* Effect.tryPromise({
         try: () => WorkingFile.removeWithFolders(repository.worktree, added),
@@ -105,7 +136,7 @@ export const make = (git: Git, fs: FSUtil.Interface): Interface["change"] => {
       // Git would clear the place of a file, and what is still there was not carried.
       const changed = yield* WorkingFile.unobstructed(
         repository.worktree,
-        [...names].filter((name) => tracked.has(name)),
+        names.filter((name) => tracked.has(name)),
       )
       const stdin = toInput(changed, "latin1")
       if (stdin.length > 0)

@@ -141,8 +141,8 @@ export interface Interface {
   /** Uncommitted work. */
   readonly change: {
     readonly capture: (input: Place) => Effect.Effect<ChangeSet, PatchError>
-    /** All of the changes or, when one doesn't fit, none. */
-    readonly apply: (input: Place & { readonly changes: ChangeSet }) => Done<PatchError>
+    /** All of the changes or, when one doesn't fit, none. `origin` is where they were captured and still lie. */
+    readonly apply: (input: Place & { readonly changes: ChangeSet; readonly origin: Repository }) => Done<PatchError>
     /** Takes captured changes out of the worktree again, and nothing else. What is staged stays staged. */
     readonly discard: (input: Place & { readonly changes: ChangeSet }) => Done<PatchError>
   }

@@ -1,7 +1,7 @@
 // Looks at the files of a worktree as Git does: by names that need not be valid text, and never through links. Names have
 // one character for each byte.
 import type { Stats } from "node:fs"
-import { chmod, lstat, rm, rmdir } from "node:fs/promises"
+import { chmod, lstat, readFile, rm, rmdir, writeFile } from "node:fs/promises"
 import { sep } from "node:path"
 import { Effect } from "effect"
 import * as ReplaceFiles from "../util/replace-files.ts"
@@ -29,6 +29,20 @@ export const removeWithFolders = async (worktree: string, names: ReadonlyArray<s
       )
       if (!isGone) break
     }
+  }
+}
+
+/** Gives files the modes of those in another worktree, and the same ones their content, byte for byte. */
+export const copy = async (
+  from: string,
+  to: string,
+  files: ReadonlyArray<{ readonly name: string; readonly mode: number; readonly isSame: boolean }>,
+) => {
+  for (const { name, mode, isSame } of files) {
+    // Nobody may read the content before the mode is right.
+    await chmod(at(to, name), mode | 0o200)
+    if (isSame) await writeFile(at(to, name), await readFile(at(from, name)))
+    await chmod(at(to, name), mode)
   }
 }
 

@@ -1,5 +1,5 @@
 // What the tools of a session's steps change in the project's files, as the events of the session tell it.
-import { join, relative } from "node:path"
+import { join, relative, sep } from "node:path"
 import { RelativePath } from "@zodezidez/schema/base"
 import { Tool } from "@zodezidez/schema/session-event"
 import type { FileChange } from "@zodezidez/schema/session-message"
@@ -28,7 +28,8 @@ const statesOf = (snapshots: Snapshot.Interface, root: string): StepChanges.Snap
 const rootOf = (snapshots: Snapshot.Interface) => Effect.map(snapshots.root(), resolve)
 
 const toRelative = (root: string, files: ReadonlyArray<string>) =>
-  files.map((file) => RelativePath.make(relative(root, file).replaceAll("\\", "/")))
+  // Where "/" separates, a backslash is part of a name.
+  files.map((file) => RelativePath.make(relative(root, file).split(sep).join("/")))
 
 /** The fields of the event that tells a change. Nothing else is known of the call's output yet. */
 const progress = (change: FileChange) => ({ callID: change.callID, structured: {}, content: [], change })

@@ -1,6 +1,6 @@
 // Records the state of a location's files as Git trees, in the repository that the first generation uses too, and brings
 // files of such states back. The project's own repository is never written.
-import { relative, resolve } from "node:path"
+import { relative, resolve, sep } from "node:path"
 import { AbsolutePath, RelativePath } from "@zodezidez/schema/base"
 import type { FileDiff } from "@zodezidez/schema/revert"
 import { Context, Deferred, Effect, Layer, Schema } from "effect"
@@ -13,6 +13,7 @@ import * as Expiry from "./git/snapshot-expiry.ts"
 import * as Git from "./git.ts"
 import * as Global from "./global.ts"
 import * as Location from "./location.ts"
+import * as BesideCommands from "./snapshot/beside-commands.ts"
 import type * as RevertPlan from "./snapshot/revert-plan.ts"
 
 export { TreeID as ID } from "./git.ts"
@@ -125,7 +126,7 @@ const make = Effect.gen(function* () {
     const capture = yield* open
     const [{ worktree }, own] = [capture.repository, yield* fs.resolve(directory)]
     if (!FSUtil.contains(worktree, own)) return yield* refuse("Location is outside the project")
-    const scope = RelativePath.make(relative(worktree, own).replaceAll("\\", "/") || ".")
+    const scope = RelativePath.make(relative(worktree, own).split(sep).join("/") || ".")
     return yield* git.tree.capture({ ...capture, scopes: [scope] })
   }).pipe(
     failAs("capture"),
@@ -154,7 +155,9 @@ const make = Effect.gen(function* () {
       return yield* git.tree.preview({ repository, current, files, context })
     }, failAs("preview")),
     restore: Effect.fn("Snapshot.restore")(function* ({ files }) {
-      yield* git.tree.restore(yield* openFor(files))
+      const found = yield* openFor(files)
+      yield* git.tree.restore(found)
+      BesideCommands.wrote(Array.from(files.keys(), (path) => resolve(found.repository.worktree, path)))
     }, failAs("restore")),
     checkout: Effect.fn("Snapshot.checkout")(function* (snapshot) {
       yield* git.tree.checkout({ repository: (yield* open).repository, tree: yield* checked(snapshot) })

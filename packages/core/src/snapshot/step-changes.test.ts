@@ -24,14 +24,16 @@ const step = Effect.fnUntraced(function* (before: Files) {
   }
   const first = yield* StepChanges.take(snapshots)
   const changes = new Map<number, StepChanges.Change>()
+  const options = { snapshots, opening: Effect.succeed(first) }
   const { reportsOf, finish } = StepChanges.make({
-    snapshots,
-    opening: Effect.succeed(first),
+    ...options,
     store: (change, { index }) => Effect.sync(() => changes.set(index, change)),
   })
   const path = (name: string) => join(folder, name)
   return {
     ...reportsOf("call"),
+    /** Another chat at work in the folder. */
+    other: StepChanges.make({ ...options, store: () => Effect.void }).reportsOf("call"),
     path,
     save: (name: string, text: string) => Effect.sync(() => writeFileSync(path(name), text)),
     /** What a revert makes of the files, and how many snapshots there are. */
@@ -63,8 +65,17 @@ it.live("takes one more snapshot for files that nobody has touched since the fir
 
 it.live("brings back what each tool found, and nothing that only the user has changed", () =>
   Effect.gen(function* () {
-    const before = { written: "1", refused: "1", ran: "1", asked: "1", between: "1", removed: "1" }
-    const { willWrite, wrote, running, save, path, revert } = yield* step(before)
+    const before = {
+      written: "1",
+      refused: "1",
+      ran: "1",
+      asked: "1",
+      between: "1",
+      removed: "1",
+      theirs: "1",
+      both: "1",
+    }
+    const { willWrite, wrote, running, other, save, path, revert } = yield* step(before)
     yield* save("written", "saved")
     yield* willWrite(path("written"))
     yield* save("written", "2")
@@ -79,9 +90,15 @@ it.live("brings back what each tool found, and nothing that only the user has ch
         yield* save("ran", "2")
         yield* pause(save("asked", "saved"))
         yield* Effect.sync(() => rmSync(path("removed")))
+        for (const name of ["theirs", "both"]) {
+          yield* other.willWrite(path(name))
+          yield* save(name, "2")
+          other.wrote(path(name))
+        }
+        yield* Effect.andThen(Effect.sleep(20), save("both", "3"))
       }),
     )
     yield* save("made", "saved")
-    expect((yield* revert).files).toEqual({ written: "saved", ran: "1", removed: "1" })
+    expect((yield* revert).files).toEqual({ written: "saved", ran: "1", removed: "1", both: "1" })
   }),
 )

@@ -6,6 +6,7 @@ import { Effect, Exit, Semaphore } from "effect"
 import * as EndNote from "../util/end-note.ts"
 import { realOrGiven } from "../util/real-path.ts"
 import { isTouchedSince } from "../util/touched.ts"
+import * as BesideCommands from "./beside-commands.ts"
 
 /** A snapshot, and when its taking began: it holds whatever was saved before then. */
 export interface Taken {
@@ -79,6 +80,7 @@ interface Stage {
   readonly snapshot: string
   /** The files that tools have announced, by their paths; undefined for what may change any file. */
   readonly announced: Map<string, Announced> | undefined
+  readonly others?: BesideCommands.Others | undefined
   isOpen: boolean
 }
 
@@ -103,8 +105,8 @@ export const make = ({ snapshots, opening, store }: Options) => {
     return taken
   })
 
-  const begin = (callID: string, snapshot: string, announced?: Stage["announced"]) => {
-    const stage: Stage = { callID, index: stages.length, snapshot, announced, isOpen: true }
+  const begin = (callID: string, snapshot: string, { announced, others }: Pick<Stage, "announced" | "others">) => {
+    const stage: Stage = { callID, index: stages.length, snapshot, announced, others, isOpen: true }
     stages.push(stage)
     return stage
   }
@@ -118,20 +120,27 @@ export const make = ({ snapshots, opening, store }: Options) => {
 
   /** A change stays open where the files can't be looked at. */
   const close = Effect.fnUntraced(function* (stage: Stage, until: Taken | undefined) {
+    const { announced, others } = stage
+    if (others) BesideCommands.end(others)
     if (!stage.isOpen || !until) return
     stage.isOpen = false
     const changed = yield* snapshots.compare(stage.snapshot, until.snapshot)
-    const written = [...(stage.announced?.values() ?? [])].flatMap((file) => (file.isWritten ? file.entries : []))
-    const files = stage.announced ? yield* among(new Set(written), changed) : changed
+    const written = [...(announced?.values() ?? [])].flatMap((file) => (file.isWritten ? file.entries : []))
+    const foreign = others?.size ? yield* among(BesideCommands.untouched(others), changed) : []
+    const files = announced
+      ? yield* among(new Set(written), changed)
+      : changed.filter((file) => !foreign.includes(file))
     yield* store({ snapshot: stage.snapshot, files }, stage)
   })
 
   const beginRunning = Effect.fnUntraced(function* (callID: string) {
     yield* opening
-    const taken = yield* track
+    const others = BesideCommands.begin()
+    const forget = Effect.sync(() => BesideCommands.end(others))
+    const taken = yield* Effect.onInterrupt(track, () => forget)
     changedAt = Date.now()
-    if (!taken) return undefined
-    const stage = begin(callID, taken.snapshot)
+    if (!taken) return yield* Effect.as(forget, undefined)
+    const stage = begin(callID, taken.snapshot, { announced: undefined, others })
     yield* storeOpen(stage)
     return stage
   })
@@ -152,7 +161,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
         const found = yield* Effect.forEach(unknown, entriesOf)
         const last = stages.at(-1)
         const isSame = last?.isOpen && last.announced && last.snapshot === from.snapshot
-        const stage = isSame ? last : begin(callID, from.snapshot, new Map())
+        const stage = isSame ? last : begin(callID, from.snapshot, { announced: new Map() })
         for (const [index, entries] of found.entries()) {
           stage.announced?.set(unknown[index]!, { entries, isWritten: false })
         }
@@ -164,7 +173,12 @@ export const make = ({ snapshots, opening, store }: Options) => {
     wrote: (...paths) => {
       for (const path of paths) {
         const file = stages.findLast(({ announced }) => announced?.has(path))?.announced?.get(path)
-        if (file) file.isWritten = true
+        if (!file) continue
+        file.isWritten = true
+        BesideCommands.wrote(
+          file.entries,
+          stages.map(({ others }) => others),
+        )
       }
       changedAt = Date.now()
     },

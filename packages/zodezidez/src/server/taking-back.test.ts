@@ -114,6 +114,26 @@ describe.each([
     })
   })
 
+  it("takes a command back without what other chats did meanwhile", async () => {
+    const directory = projectWith({ ran: "1", theirs: "1", undone: "1" })
+    const [chat, other] = [await open(directory), await open(directory)]
+    models.script([other.write("undone", "2")], done)
+    await other.say("Write")
+    models.script([bash("echo 2 > ran; until [ -e .go ]; do sleep 0.1; done")])
+    const turn = chat.say("Go")
+    await until(() => filesOf(directory).ran === "2\n")
+    await other.revert(0)
+    models.script([other.write("theirs", "2"), other.write("back\\slash", "2")], done)
+    await other.say("Write")
+    models.script(done)
+    writeFiles(directory, { ".go": "" })
+    await turn
+    await chat.revert(0)
+    expect(filesOf(directory)).toEqual({ ran: "1", theirs: "2", "back\\slash": "2", undone: "1" })
+    await other.revert(0)
+    expect(filesOf(directory)).toEqual({ ran: "1", theirs: "1", undone: "1" })
+  })
+
   it("takes back only what lies between two reverts", async () => {
     const directory = projectWith({ one: "1", two: "1" })
     const chat = await open(directory)

@@ -8,6 +8,7 @@ import { holdsHome } from "@zodezidez/core/git/own-folders"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
 import * as Global from "@zodezidez/core/global"
+import * as BesideCommands from "@zodezidez/core/snapshot/beside-commands"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Cache, Context, Effect, Exit, Layer, Schema } from "effect"
@@ -234,6 +235,7 @@ const make = Effect.gen(function* () {
         const restored = new Map([...plan].filter(([path]) => isPossible(path)))
         yield* Effect.logInfo("reverting", { hashes: [...new Set(restored.values())], files: restored.size })
         if (restored.size > 0) yield* git.tree.restore({ repository, files: restored })
+        BesideCommands.wrote(Array.from(restored.keys(), (path) => absolutePath(repository.worktree, path)))
         return { snapshot, unrestored: files.filter((file) => !restored.has(relativePath(worktree, file))) }
       }).pipe(
         Effect.mapError((error) => {

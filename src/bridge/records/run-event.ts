@@ -22,7 +22,8 @@ export type StreamedBlockType = "text" | "image" | "reasoning" | "compaction" | 
 
 export type ProjectRunEvent = { workspace: WorkspaceTarget } & (
   | { type: "event-stream-connected" }
-  | { type: "session-overview-changed" }
+  /** Of a changed chat it says where that is taken back to by now. */
+  | { type: "session-overview-changed"; sessionID?: string; revertMessageID?: string }
   | { type: "session-deleted"; sessionID: string }
   | { type: "vcs-branch-updated"; branch?: string }
   | { type: "project-files-updated" }

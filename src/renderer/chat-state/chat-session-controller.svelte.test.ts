@@ -126,6 +126,19 @@ describe("reverting and editing", () => {
     expect(errors).toEqual([expect.stringContaining("одной дочерней сессии"), "Остался a.env"])
   })
 
+  test("what another program takes back goes, and comes back with it", async () => {
+    const { desktop, agent, texts } = await openChatSession(turns(2))
+    for (const [reverts, shown] of [
+      [{ a: "u1" }, 2],
+      [{}, 4],
+    ] as const) {
+      desktop.host.reverts = reverts
+      agent.push({ type: "session-overview-changed", ...("a" in reverts && { revertMessageID: reverts.a }) })
+      await answered()
+      expect(texts().length).toBe(shown)
+    }
+  })
+
   test("a reverted turn of several pages stays hidden, and older messages still come", async () => {
     const long = steps(120)
     const { desktop, chat, agent, open } = await openChatSession([...turns(60), userMessage("u", "Долго")])

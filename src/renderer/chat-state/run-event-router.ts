@@ -21,6 +21,8 @@ export interface RunEventRouterOptions {
   disposeInstance(): void
   settleSession(event: RunEventOf<"session-settled">): void
   failSessionSettlement(event: RunEventOf<"session-settlement-failed">): void
+  /** Where the chat is taken back to, if it is. */
+  followRevert(messageID?: string): void
   updateContext(event: RunEventOf<"context-usage">): void
   startAssistant(event: RunEventOf<"assistant-start">): void
   reconcileCompaction(): void
@@ -44,6 +46,8 @@ export class RunEventRouter {
 
     switch (event.type) {
       case "session-overview-changed":
+        if (own) to.followRevert(event.revertMessageID)
+        return
       case "session-deleted":
       case "vcs-branch-updated":
       case "project-files-updated":

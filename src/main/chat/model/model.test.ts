@@ -142,6 +142,11 @@ describe("a frame", () => {
       { sessionID, status: { type: "retry", attempt: 2 } },
       { type: "session-status", sessionID, status: "retry" },
     ],
+    [
+      "session.updated",
+      { sessionID, info: { id: sessionID, revert: { messageID: "m" } } },
+      { type: "session-overview-changed", sessionID, revertMessageID: "m" },
+    ],
     ["message.updated", message({ finish: "stop" }), { ...role, completed: true }],
     ["message.updated", message({ finish: "error" }), role],
     [

@@ -4,6 +4,7 @@ import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { formatApiError } from "../../util/api-error.ts"
 import { jsonOrNothing } from "../../util/json.ts"
 import { toChatBlock } from "./chat-block.ts"
+import { getSessionRevertMessageID } from "./chat-info.ts"
 import { isCompletedMessage, isFailedMessage, isSummary, roleOf } from "./chat-message.ts"
 import { permissionRequest, questionRequest } from "./interactions.ts"
 import { fieldsOf, flagOf, type Loose, numberOf, oneOf, present, recordOf, stringOf, textOf } from "./loose.ts"
@@ -86,8 +87,11 @@ export function toRunEvent({ type, properties }: Frame, workspace: WorkspaceTarg
       return sessionID ? { type: "session-compacted", workspace, sessionID } : undefined
     case "session.deleted":
       return sessionID ? { type: "session-deleted", workspace, sessionID } : undefined
+    case "session.updated": {
+      const revertMessageID = getSessionRevertMessageID(fieldsOf(properties.info))
+      return present({ type: "session-overview-changed", workspace, sessionID, revertMessageID })
+    }
     case "session.created":
-    case "session.updated":
     case "session.renamed":
     case "session.moved":
       return { type: "session-overview-changed", workspace }

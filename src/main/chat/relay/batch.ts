@@ -16,8 +16,10 @@ function mergeRunEvents(previous: ProjectRunEvent, current: ProjectRunEvent): Pr
     const isSameMessage = previous.sessionID === current.sessionID && previous.messageID === current.messageID
     return isSameMessage && previous.block.id === current.block.id ? current : undefined
   }
-  const saysOnlyThat = current.type === "project-files-updated" || current.type === "session-overview-changed"
-  return saysOnlyThat && previous.type === current.type ? current : undefined
+  if (previous.type === "session-overview-changed" && current.type === "session-overview-changed") {
+    return previous.sessionID === current.sessionID ? current : undefined
+  }
+  return previous.type === "project-files-updated" && current.type === previous.type ? current : undefined
 }
 
 type Deliver = (event: ProjectRunEvent, server: ServerHandle) => void

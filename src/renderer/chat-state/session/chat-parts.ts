@@ -73,6 +73,7 @@ export function createChatParts(options: ChatSessionOptions) {
     disposeInstance: () => controller.handleInstanceDisposed(),
     settleSession: (event) => opener.settle(event),
     failSessionSettlement: () => opener.settle(),
+    followRevert: (messageID) => resync.followRevert(messageID),
     updateContext: (event) => contextUsage.applyEvent(event),
     startAssistant: (event) => follower.handleAssistantStart(event),
     reconcileCompaction: () => compaction.reconcile(),

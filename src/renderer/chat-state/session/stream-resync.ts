@@ -1,4 +1,5 @@
-// Catches up after the project's event stream was down: messages, requests, and a run that ended meanwhile.
+// Catches up with what the run events do not tell: after the project's event stream was down messages, requests, and a
+// run that ended meanwhile; and the messages that somebody else's revert has hidden or brought back.
 import { desktopApi } from "../../state/desktop-api.ts"
 import { Latest } from "../../state/latest.ts"
 import type { RunController } from "../run/run-controller.ts"
@@ -13,6 +14,13 @@ export class StreamResync {
 
   constructor(parts: ResyncParts) {
     this.#parts = parts
+  }
+
+  /** A run ends with its own history, and the view's own revert knows what it hides. */
+  followRevert(messageID = "") {
+    const { chat, run, compaction } = this.#parts
+    if (messageID === chat.revertedMessageID || chat.opening || chat.reverting || run.running) return
+    void compaction.reloadNewestPage()
   }
 
   async catchUp() {

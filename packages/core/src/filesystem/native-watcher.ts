@@ -1,4 +1,6 @@
 // Subscribes directories at the operating system. The native library is loaded when the first location needs it.
+import { existsSync, watch as watchDirectory } from "node:fs"
+import { join } from "node:path"
 import type { BackendType, Event, Options } from "@parcel/watcher"
 import { Effect } from "effect"
 
@@ -28,6 +30,16 @@ const backends: Partial<Record<NodeJS.Platform, BackendType>> = {
 }
 
 export const backend = (platform = process.platform) => backends[platform]
+
+/** Ends once the directory has an entry of that name. It watches nothing below, so any directory will do. */
+export const appearance = (directory: string, name: string) =>
+  Effect.callback<void, Error>((resume) => {
+    const look = () => existsSync(join(directory, name)) && resume(Effect.void)
+    const watcher = watchDirectory(directory, { persistent: false }, look)
+    watcher.on("error", (error) => resume(Effect.fail(error)))
+    look()
+    return Effect.sync(() => watcher.close())
+  })
 
 interface Listener {
   readonly started: () => void

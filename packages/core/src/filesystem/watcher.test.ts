@@ -6,9 +6,10 @@ import { Effect, Exit, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
 import * as LayerNode from "../effect/layer-node.ts"
+import * as Location from "../location.ts"
 import { waitFor } from "../testing/eventually.ts"
-import { repository } from "../testing/git-repository.ts"
-import { locationAt, recordEvents } from "../testing/location.ts"
+import { at, repository, temporaryFolder } from "../testing/git-repository.ts"
+import { recordEvents } from "../testing/location.ts"
 import * as NativeWatcher from "./native-watcher.ts"
 import * as FileWatcher from "./watcher.ts"
 
@@ -23,8 +24,8 @@ const changes = (
   { run, begins, expected }: { run: () => void; begins: ReadonlyArray<string>; expected: ReadonlyArray<string> },
 ) => {
   const { events, replacement } = recordEvents()
-  const vcs = { type: "git", store: AbsolutePath.make(join(root, ".git")) } as const
-  const layer = LayerNode.compile(FileWatcher.node, [replacement, locationAt(root, { vcs })])
+  const location = Location.boundNode({ directory: AbsolutePath.make(root) })
+  const layer = LayerNode.compile(FileWatcher.node, [replacement, [Location.node, location]])
   const seen = () => events.map(({ data }) => data as { file: string; event: string })
   const told = (files: ReadonlyArray<string>) =>
     waitFor(() => {
@@ -74,6 +75,13 @@ describe("a repository", () => {
       expect(kinds).toEqual({ "a.txt": "change", "src/new.ts": "add", "old.txt": "unlink" })
     })
   })
+})
+
+it.live("a folder is watched once it has become a repository", () => {
+  const { path: root, git } = at(temporaryFolder())
+  setTimeout(() => git("init", "--quiet"), 300)
+  const run = () => void git("symbolic-ref", "HEAD", "refs/heads/other")
+  return changes(root, { run, begins: [".git/HEAD"], expected: [".git/HEAD"] })
 })
 
 it.effect("a subscription that comes too late is given back", () => {

@@ -3,7 +3,7 @@
 import { join } from "node:path"
 import type { Event as Change } from "@parcel/watcher"
 import * as FileSystemWatcher from "@zodezidez/schema/filesystem-watcher"
-import { Cause, Context, Effect, FiberSet, Layer } from "effect"
+import { Cause, Context, Effect, FiberSet, Layer, Schedule } from "effect"
 import * as Config from "../config.ts"
 import { makeLocationNode } from "../effect/app-node.ts"
 import * as Event from "../event.ts"
@@ -21,16 +21,24 @@ export class Service extends Context.Service<Service, Readonly<Record<string, ne
 
 const kinds = { create: "add", update: "change", delete: "unlink" } as const
 
+/** A folder becomes a repository when the agent or the user makes one of it, and nobody tells the location. */
+const untilRepository = Effect.fnUntraced(function* ({ directory, current }: Location.Interface) {
+  const isRepository = Effect.map(current, ({ vcs }) => vcs !== undefined)
+  if (yield* isRepository) return true
+  yield* NativeWatcher.appearance(directory, ".git")
+  // Git fills its folder after it has made it.
+  return yield* Effect.repeat(isRepository, { until: Boolean, schedule: Schedule.spaced("500 millis"), times: 20 })
+})
+
 const start = Effect.gen(function* () {
   if (yield* Flag.ZODEZIDEZ_EXPERIMENTAL_DISABLE_FILEWATCHER) return
   const here = yield* Location.Service
-  const { directory, vcs } = here
+  const { directory } = here
   const { platform } = process
   const backend = NativeWatcher.backend(platform)
   if (!backend) return yield* Effect.logError("watcher backend not supported", { directory, platform })
-  if (!vcs) return
   const library = yield* Effect.promise(NativeWatcher.load)
-  if (!library) return
+  if (!library || !(yield* untilRepository(here))) return
   yield* Effect.logInfo("watcher backend", { directory, platform, backend })
 
   const events = yield* Event.Service

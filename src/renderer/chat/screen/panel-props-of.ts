@@ -7,6 +7,7 @@ export const panelPropsOf = (chat: AppController): ActionTabsPanelProps => ({
   ...projectActionsOf(chat),
   selectedWorkspace: chat.workspace,
   selectedDirectory: chat.directory,
+  chats: chat.chats,
   refreshChats: chat.refreshChats,
 
   models: chat.models,

@@ -30,6 +30,7 @@ export interface ProjectActions {
 
 type FromController = Pick<
   AppController,
+  | "chats"
   | "models"
   | "modelID"
   | "reasoningEffort"

@@ -116,6 +116,14 @@ test("a deleted mode is offered nowhere, and no prompt goes to it", async () => 
   await expect.poll(() => calls("sendPrompt").map(([{ agentID }]) => agentID)).toEqual(["review", "build"])
 })
 
+test("a chat that is renamed elsewhere has its new name on its tab", async () => {
+  const { host, push } = await open()
+  await openBeside("Чат a")
+  host.chats[0] = { ...host.chats[0]!, title: "Отчёт" }
+  push({ type: "session-overview-changed", workspace })
+  await expect.poll(tabs).toEqual(["Отчёт"])
+})
+
 test("a deleted chat's tab goes with it, and a draft that is typed there stays", async () => {
   const { push } = await open()
   await openBeside("Чат a")

@@ -47,6 +47,7 @@ export function createLiveChat(messages: PresentedMessage[] = []) {
     disposeInstance: ignore,
     settleSession: ignore,
     failSessionSettlement: ignore,
+    followRevert: ignore,
     updateContext: ignore,
     startAssistant: ignore,
     reconcileCompaction: ignore,

@@ -33,6 +33,7 @@ describe("a turn gets nowhere that", () => {
     ["repeats a long round", times(20, ...letters.map((name) => `${name}=x`)), 61, 58],
     ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 15],
     ["only fails, however it tries", times(20, "read#"), 10, undefined],
+    ["counts its attempts", times(400, "run#=failed"), 301, undefined],
     ["calls nothing", times(20, ""), 10, undefined],
     ["makes room for the same call again and again", times(20, "read=x", "", ""), 11, 9],
   ])("%s", (_, steps, stuck, asked) => {
@@ -46,6 +47,7 @@ describe("a turn gets somewhere that", () => {
     ["reads everything again after a compaction", [...letters, "", ...letters].map((name) => name && `${name}=x`)],
     ["asks a build a few times whether it is done", [...times(6, "build=busy"), "build=done"]],
     ["watches a build go on", [...times(10, "build=#%"), "build=done"]],
+    ["changes many files in the same way", [...times(250, "edit#=ok"), "test=passed"]],
     ["turns one page after another", letters.map((page) => `next=${page}`)],
     ["fails a few times, and then does not", times(5, "edit#", "edit#", "edit#", "edit#", "read=x", "edit#=ok")],
   ])("%s", (_, steps) => expect(follow(steps)).toEqual({}))

@@ -15,6 +15,8 @@ interface Outcome {
   readonly whole: string
   /** Without the durations, times and counts, which differ each time. */
   readonly words: string
+  /** The same also without those of the input, such as an attempt's number. */
+  readonly kind: string
 }
 
 /** The user has let a repeated call go on. */
@@ -35,19 +37,30 @@ const DOUBT = 7
 const CHANGES = 100
 /** Nothing can happen between the calls of one step, so fewer are enough there. */
 const SAME_CALLS = 3
+/**
+ * So many steps in a row that differ in their numbers only end a turn too. A model that counts its attempts looks like one
+ * that goes through numbered files, so they are many.
+ */
+const MONOTONY = 300
 
 const sorted = (_: string, value: unknown) =>
   isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
+
+const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
 
 /** `output` is left out where the call has failed. */
 export const callOf = (tool: string, input: unknown, output?: string): Call => {
   // What a model says of its call is new each time, too.
   const { description: _, ...given } = isRecord(input) ? input : { input }
-  const request = Hash.fast(`${tool} ${JSON.stringify(given, sorted)}`)
+  const text = `${tool} ${JSON.stringify(given, sorted)}`
+  const request = Hash.fast(text)
   if (output === undefined) return { request }
-  const mark = (text: string) => Hash.fast(`${request} ${text}`)
-  const words = output.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
-  return { request, outcome: { whole: mark(output), words: mark(words) } }
+  const words = withoutNumbers(output)
+  const [whole, kind] = [`${request} ${output}`, `${withoutNumbers(text)} ${words}`]
+  return {
+    request,
+    outcome: { whole: Hash.fast(whole), words: Hash.fast(`${request} ${words}`), kind: Hash.fast(kind) },
+  }
 }
 
 /** How many steps in a row have brought nothing new, where some count for a part only. */
@@ -73,6 +86,18 @@ const idleSteps = (steps: ReadonlyArray<Step>): number => {
     idle = isNew || consent === "once" ? 0 : idle + weight
   }
   return idle
+}
+
+/** How many steps in a row have brought nothing but other numbers. */
+const monotonousSteps = (steps: ReadonlyArray<Step>): number => {
+  const kinds = new Set<string>()
+  let count = 0
+  for (const { calls, consent } of steps) {
+    const known = kinds.size
+    for (const { outcome } of calls) if (outcome) kinds.add(outcome.kind)
+    count = kinds.size > known || consent === "once" ? 0 : count + 1
+  }
+  return count
 }
 
 /** The steps of a turn, oldest first. They are kept here while a compaction hides them from the model. */
@@ -102,7 +127,8 @@ export class Course {
   }
 
   isStuck() {
-    return idleSteps([...this.#steps.values()]) >= PATIENCE
+    const steps = [...this.#steps.values()]
+    return idleSteps(steps) >= PATIENCE || monotonousSteps(steps) >= MONOTONY
   }
 
   /** Whether a call looks like one of a model that goes round in circles. It is among those of its step so far. */

@@ -1,5 +1,6 @@
 // Reads the chunks of a Chat Completions answer. Usage comes after the finish reason, so the finish waits for the end
 // of the body, and the tool calls with it.
+import { randomUUID } from "node:crypto"
 import { Schema } from "effect"
 import * as Protocol from "../../route/protocol.ts"
 import type { UsageFields } from "../../schema/events.ts"
@@ -53,7 +54,9 @@ const OpenAIChatEvent = Struct({
   choices: optionalArray(Struct({ delta: optionalNull(Delta), finish_reason: text })),
   usage: optionalNull(Usage),
   error: Schema.optional(Schema.Unknown),
-}).check(Schema.makeFilter((chunk) => Boolean(chunk.choices || chunk.error) || "choices or an error"))
+}).check(
+  Schema.makeFilter(({ choices, usage, error }) => Boolean(choices || usage || error) || "choices, usage or an error"),
+)
 type OpenAIChatEvent = typeof OpenAIChatEvent.Type
 
 interface State {
@@ -116,11 +119,14 @@ const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
   if (text || delta?.tool_calls?.length) lifecycle.reasoningEnd(events, "reasoning-0")
   if (text) lifecycle.textDelta(events, "text-0", text)
   for (const toolCall of delta?.tool_calls ?? []) {
-    const { id, function: call, extra_content } = toolCall
+    const { function: call, extra_content } = toolCall
+    const index = indexOf(state, toolCall)
+    // Some servers give their calls no ids.
+    const id = toolCall.id || (tools.has(index) ? undefined : `call_${randomUUID()}`)
     const thoughtSignature = extra_content?.google?.thought_signature
     const providerMetadata = thoughtSignature ? { google: { thoughtSignature } } : undefined
     const piece = { id, name: call?.name, text: call?.arguments ?? "", providerMetadata }
-    lifecycle.emit(events, tools.appendOrStart(indexOf(state, toolCall), piece))
+    lifecycle.emit(events, tools.appendOrStart(index, piece))
   }
 
   if (!finish_reason) return

@@ -34,6 +34,7 @@ const read = async () => {
 const chunk = (delta: object, finish_reason: string | null = null) =>
   `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}\n\n`
 const words = chunk({ content: "a" })
+const count = { object: "chat.completion.chunk", usage: { prompt_tokens: 9, completion_tokens: 1 } }
 const ended = `${words}${chunk({}, "stop")}data: [DONE]\n\n`
 
 it.each<[string, typeof send]>([
@@ -49,6 +50,17 @@ it("a complete answer needs no reason for its end; one that only stops is broken
   expect(await read()).toEqual(["a", "stop"])
   send = (response) => response.end(words)
   expect(await read()).toEqual(["a", expect.any(Error), "error"])
+})
+
+it("a chunk with no error, and one with nothing but a count of tokens, are read as such", async () => {
+  const fine = `data: ${JSON.stringify({ choices: [{ index: 0, delta: { content: "ä" } }], error: null, object: count.object })}\n\n`
+  const bytes = Buffer.from(`${fine}${chunk({}, "stop")}data: ${JSON.stringify(count)}\n\ndata: [DONE]\n\n`)
+  send = async (response) => {
+    response.setHeader("content-type", "text/event-stream")
+    const half = bytes.indexOf("ä") + 1
+    response.write(bytes.subarray(0, half), () => setTimeout(() => response.end(bytes.subarray(half)), 20))
+  }
+  expect(await read()).toEqual(["ä", "stop"])
 })
 
 it("a completion in one piece is read, whether or not a stream was asked for", async () => {

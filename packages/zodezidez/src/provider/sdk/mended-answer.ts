@@ -1,5 +1,5 @@
-// Gives the SDK packages a stream that ends as they want it, where the server's own doesn't. Of an error in place of the
-// stream they would only tell that it has ended early.
+// Gives the SDK packages a stream as they want it, where the server's own isn't. Of an error in place of the stream they
+// would only tell that it has ended early.
 import { setTimeout as sleep } from "node:timers/promises"
 import { APICallError } from "@ai-sdk/provider"
 import { answerReader } from "@zodezidez/llm/utils/answer-reader"
@@ -16,12 +16,37 @@ const GRACE_MS = 200
 
 const encoder = new TextEncoder()
 
+/**
+ * The packages take any `error` of a chunk for one, also null, and refuse a count of tokens without choices. Quotes within
+ * texts are escaped, so these are the chunk's own fields.
+ */
+const mendedLine = (line: string) => {
+  if (!line.includes('"chat.completion.chunk"')) return line
+  const named = line.replace(/"error"\s*:\s*null\b/, '"no_error":null')
+  return named.includes('"choices"') ? named : named.replace("{", '{"choices":[],')
+}
+
+/** Passes whole lines on. The last one may end without a break. */
+const lineMender = () => {
+  const decoder = new TextDecoder()
+  let rest = ""
+  return (chunk?: Uint8Array) => {
+    const text = rest + decoder.decode(chunk, { stream: chunk !== undefined })
+    const end = chunk ? text.lastIndexOf("\n") + 1 : text.length
+    rest = text.slice(end)
+    return encoder.encode(text.slice(0, end).split("\n").map(mendedLine).join("\n"))
+  }
+}
+
 /** The same answer, whose body fails at its end when all of it was an error. */
 export const mendedAnswer = (response: Response, { url, isStream }: Request): Response => {
   if (!response.ok || !response.body) return response
   const source = response.body.getReader()
   const reader = answerReader()
+  const isText = response.headers.get("content-type")?.includes("event-stream")
+  const mend = isText ? lineMender() : (chunk = new Uint8Array()) => chunk
   const finish = (stream: ReadableStreamDefaultController<Uint8Array>) => {
+    stream.enqueue(mend())
     const event = reader.end()
     const failure = toldFailure(event, url)
     if (failure) return stream.error(new APICallError({ ...failure, requestBodyValues: {} }))
@@ -32,7 +57,7 @@ export const mendedAnswer = (response: Response, { url, isStream }: Request): Re
     {
       pull: async (stream) => {
         const { done, value } = await source.read()
-        if (value) stream.enqueue(value)
+        if (value) stream.enqueue(mend(value))
         const isComplete = !done && reader.add(value)
         if (isComplete) await Promise.race([source.read().catch(() => {}), sleep(GRACE_MS, undefined, { ref: false })])
         if (done || isComplete) finish(stream)

@@ -134,6 +134,15 @@ describe("prompts", () => {
     expect(session.model.requests).toHaveLength(requests)
   })
 
+  it("tells the model of a call that its output limit has cut off", async () => {
+    const session = await start()
+    session.script([{ ...write("a.txt", "apple"), length: 25 }, { finish: "length" }], done)
+    expect(await session.say("Go")).toMatchObject({ content: done })
+    const told = { role: "tool", content: expect.stringContaining("output limit") }
+    expect(session.model.requests.at(-1)!.body.messages.at(-1)).toMatchObject(told)
+    expect(session.exists("a.txt")).toBe(false)
+  })
+
   it("keeps the system prompt, and tells changed instructions as a message", async () => {
     const session = await start({ files: { "AGENTS.md": "Be brief" } })
     session.script(done, done, done)

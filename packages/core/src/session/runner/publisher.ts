@@ -104,6 +104,7 @@ export const createLLMEventPublisher = (events: Pick<Event.Interface, "publish">
     flush,
     failAssistant,
     failUnsettledTools: tools.failUnsettled,
+    hasToolInput: tools.hasInput,
     /** Gives the step's id. */
     startAssistant: () => start,
     endAssistant: (data: Settlement & Pick<typeof Step.Ended.data.Type, "snapshot" | "files">) =>

@@ -26,6 +26,8 @@ export type Outcome = "continue" | "stop" | "compacted"
 export const INTERRUPTED = "Tool execution interrupted"
 const UNFINISHED = "Provider stream ended without a terminal finish event"
 const NO_RESULT = "Provider did not return a tool result"
+const BROKEN_CALL =
+  "This call was not run, because the answer was cut off or wrote no valid JSON. If it reached the output limit, do the same in several smaller calls."
 
 type Ending = Exit.Exit<unknown, unknown> | undefined
 
@@ -88,6 +90,13 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
       if (brokeOff) yield* failStep(UNFINISHED, UNFINISHED)
       if (failure && !publisher.hasProviderError()) yield* failStep(failure.reason.message, NO_RESULT)
 
+      // The model hears of it and can call anew.
+      const hasBrokenCall =
+        tools !== undefined &&
+        failure?.reason._tag === "InvalidProviderOutput" &&
+        failure.reason.raw !== undefined &&
+        publisher.hasToolInput(failure.reason.raw)
+
       const waited: Exit.Exit<unknown, unknown> = Exit.hasInterrupts(streamed)
         ? Exit.void
         : yield* Effect.exit(restore(Fiber.joinAll(tasks)))
@@ -113,8 +122,9 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
         yield* publisher.failUnsettledTools(NO_RESULT, true)
       }
       // Such as a call whose input never ended.
-      yield* publisher.failUnsettledTools(INTERRUPTED)
+      yield* publisher.failUnsettledTools(hasBrokenCall ? BROKEN_CALL : INTERRUPTED)
 
+      if (hasBrokenCall && !isInterrupted) return "continue"
       if (Exit.isFailure(streamed)) return yield* Effect.failCause(streamed.cause)
       if (isInterrupted) return yield* Effect.interrupt
       return isWhole && tasks.length > 0 ? "continue" : "stop"

@@ -14,7 +14,8 @@ type Named = Pick<Of<"tool-call">, "id" | "name">
 
 interface Call {
   readonly name: string
-  inputEnded?: true
+  /** Set when all of it has come. */
+  input?: string
   /** Set by the call itself. */
   provider?: { readonly executed: boolean; readonly metadata: ProviderMetadata | undefined }
   settled?: true
@@ -50,21 +51,24 @@ export const make = (emit: Emit) => {
   }
 
   const endInput = (id: string) => {
-    calls.get(id)!.inputEnded = true
-    return emit(Tool.Input.Ended, { callID: id, text: inputs.end(id) })
+    const text = inputs.end(id)
+    calls.get(id)!.input = text
+    return emit(Tool.Input.Ended, { callID: id, text })
   }
 
   const inputEnd = (event: Named) => {
-    if (started("end", event).inputEnded) throw new Error(`Duplicate tool input end: ${event.id}`)
+    if (started("end", event).input !== undefined) throw new Error(`Duplicate tool input end: ${event.id}`)
     return endInput(event.id)
   }
 
   return {
     has: (id: string) => calls.has(id),
+    /** Whether a text is the input of a call. */
+    hasInput: (text: string) => [...calls.values()].some(({ input }) => input === text),
     inputStart,
     inputEnd,
     inputDelta: (event: Of<"tool-input-delta">) => {
-      if (started("delta", event).inputEnded) throw new Error(`Tool input delta after end: ${event.id}`)
+      if (started("delta", event).input !== undefined) throw new Error(`Tool input delta after end: ${event.id}`)
       inputs.append(event.id, event.text)
       return emit(Tool.Input.Delta, { callID: event.id, delta: event.text })
     },
@@ -73,7 +77,7 @@ export const make = (emit: Emit) => {
     call: Effect.fnUntraced(function* (event: Of<"tool-call">) {
       if (!calls.has(event.id)) yield* inputStart(event)
       const call = calls.get(event.id)!
-      if (!call.inputEnded) yield* inputEnd(event)
+      if (call.input === undefined) yield* inputEnd(event)
       if (checkName("call", call, event).provider) throw new Error(`Duplicate tool call: ${event.id}`)
       const provider = { executed: event.providerExecuted === true, metadata: event.providerMetadata }
       call.provider = provider

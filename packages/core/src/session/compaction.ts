@@ -65,14 +65,17 @@ export const make = ({ events, llm, config }: Dependencies): Interface => {
     return text.trim() === "" ? yield* Effect.fail("It is empty") : text
   })
 
-  const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")(function* (input: Input) {
+  const compact = Effect.fnUntraced(function* (input: Input, isRefused: boolean) {
     const { context, output } = limitsOf(input)
     if (context <= 0) return false
     const messages = messagesOf(input.entries)
     const parts = select(messages, keep)
     const previous = messages.find((message) => message.type === "compaction")
-    if (!parts || (!parts.head && !previous)) return false
-    const texts = [previous?.recent ?? "", parts.head].filter(Boolean)
+    if (!parts) return false
+    // Refused although all of it is recent, a history still gets shorter by the results of its tools.
+    const older = parts.head || (isRefused && !previous ? parts.recent : "")
+    if (!older && !previous) return false
+    const texts = [previous?.recent ?? "", older].filter(Boolean)
     const prompt = buildPrompt({ previousSummary: previous?.summary, context: texts })
     const maxTokens = Math.min(output || SUMMARY_TOKENS, SUMMARY_TOKENS)
     if (Token.estimate(prompt) > context - maxTokens) return false
@@ -88,10 +91,14 @@ export const make = ({ events, llm, config }: Dependencies): Interface => {
     return true
   })
 
+  const compactAfterOverflow = Effect.fn("SessionCompaction.compactAfterOverflow")((input: Input) =>
+    compact(input, true),
+  )
+
   const compactIfNeeded = Effect.fn("SessionCompaction.compactIfNeeded")(function* (input: Input) {
     const { context, output } = limitsOf(input)
     if (!auto || context <= 0 || estimate(input.request) <= context - Math.max(output, buffer)) return false
-    return yield* compactAfterOverflow(input)
+    return yield* compact(input, false)
   })
 
   return { compactIfNeeded, compactAfterOverflow }

@@ -8,6 +8,7 @@ import * as Config from "../config.ts"
 import { makeGlobalNode, makeLocationNode } from "../effect/app-node.ts"
 import * as FSUtil from "../fs-util.ts"
 import * as Global from "../global.ts"
+import * as Token from "../util/token.ts"
 import { fits, type Limits, preview } from "./preview.ts"
 import { FILE_PREFIX, MANAGED_DIRECTORY, MAX_BYTES, MAX_LINES, removeExpired } from "./saved-outputs.ts"
 
@@ -30,6 +31,8 @@ export interface Interface {
     readonly sessionID: SessionID
     readonly toolCallID: string
     readonly output: ToolOutput
+    /** The most tokens that the text may have, where the model's context is known. */
+    readonly room?: number | undefined
   }) => Effect.Effect<{ readonly output: ToolOutput; readonly outputPaths: ReadonlyArray<string> }, StorageError>
   readonly cleanup: () => Effect.Effect<void>
 }
@@ -45,6 +48,13 @@ const measured = ({ structured, content }: ToolOutput) =>
         : content.map((item) => (item.type === "text" ? item.text : "")).join(""),
     catch: (cause) => new StorageError({ operation: "encode", cause }),
   })
+
+/** The limits, lowered to what has so few tokens. */
+const within = (text: string, limits: Limits, room = Number.POSITIVE_INFINITY): Limits => {
+  const tokens = Token.starts(text).length
+  if (tokens <= room) return limits
+  return { ...limits, maxBytes: Math.min(limits.maxBytes, Math.floor((Buffer.byteLength(text) * room) / tokens)) }
+}
 
 const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
@@ -69,8 +79,9 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     limits,
-    bound: Effect.fn("ToolOutputStore.bound")(function* ({ output }) {
-      const [text, allowed] = [yield* measured(output), yield* limits()]
+    bound: Effect.fn("ToolOutputStore.bound")(function* ({ output, room }) {
+      const text = yield* measured(output)
+      const allowed = within(text, yield* limits(), room)
       if (fits(text, allowed)) return { output, outputPaths: [] }
       const path = yield* write(text)
       const shown = preview(text, `... output truncated; full content saved to ${path} ...`, allowed)

@@ -11,6 +11,8 @@ import * as Tool from "./tool.ts"
 
 export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "changes"> {
   readonly call: Tool.Call
+  /** The most tokens that the result may have. */
+  readonly room?: number | undefined
 }
 
 export interface Settlement {
@@ -59,9 +61,9 @@ const make = Effect.gen(function* () {
     )
 
   const run = Effect.fnUntraced(
-    function* (tool: Tool.Tool, call: Tool.Call, context: Tool.Context) {
+    function* (tool: Tool.Tool, call: Tool.Call, context: Tool.Context, room: number | undefined) {
       const whole = yield* Tool.settle(tool, call, context)
-      const { output, outputPaths } = yield* outputs.bound({ ...context, output: whole })
+      const { output, outputPaths } = yield* outputs.bound({ ...context, output: whole, room })
       return { result: ToolOutput.toResultValue(output), output, ...(outputPaths.length > 0 && { outputPaths }) }
     },
     Effect.catchTag("LLM.ToolFailure", ({ message }) => Effect.succeed(refusal(message))),
@@ -77,11 +79,11 @@ const make = Effect.gen(function* () {
 
     return {
       definitions: [...offered].map(([name, { tool }]) => Tool.definition(name, tool)),
-      settle: Effect.fn("ToolRegistry.settle")(function* ({ call, ...caller }) {
+      settle: Effect.fn("ToolRegistry.settle")(function* ({ call, room, ...caller }) {
         const registration = offered.get(call.name)
         if (!registration) return refusal(`Unknown tool: ${call.name}`)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
-        const settled = run(registration.tool, call, { ...caller, toolCallID: call.id })
+        const settled = run(registration.tool, call, { ...caller, toolCallID: call.id }, room)
         return yield* Tool.reportsWrites(registration.tool) ? settled : caller.changes.running(() => settled)
       }),
     }

@@ -427,6 +427,18 @@ describe("a long history", () => {
     expect(await session.messages()).toMatchObject([{ type: "user" }, { type: "compaction" }, { finish: "error" }])
   })
 
+  it("has room for a file of numbers, and for an answer when it is refused with it", async () => {
+    const files = { "numbers.txt": Array.from({ length: 9000 }, (_, index) => index * 7919).join("\n") }
+    const session = await start({ files, limit: { context: 60_000, output: 1000 } })
+    session.script([{ tool: "read", input: { path: "numbers.txt" } }])
+    session.model.refuse({ status: 400, body: { error: { message: "prompt is too long" } } })
+    session.script([{ text: "The gist" }], done)
+    expect(await session.say("Go")).toMatchObject({ content: done })
+    const { content } = session.model.requests[1]!.body.messages.at(-1)
+    expect(content).toContain("full content saved to")
+    expect(content.length).toBeLessThan(20_000)
+  })
+
   it("stays whole when its summary breaks off; an answer that breaks off fails its step", async () => {
     const session = await start({ ...small, ...breakingOff(1, 2) })
     await session.say(long)

@@ -10,7 +10,7 @@ import type { Materialization, SettleInput } from "../../tool/registry.ts"
 import type * as FileChanges from "../file-changes.ts"
 import type { Publisher } from "./publisher.ts"
 
-export interface Input extends Pick<SettleInput, "sessionID" | "agent"> {
+export interface Input extends Pick<SettleInput, "sessionID" | "agent" | "room"> {
   readonly stream: Stream.Stream<LLMEvent, LLMError>
   readonly publisher: Publisher
   /** None on an agent's last step. */

@@ -48,6 +48,9 @@ type Compaction = "before request" | "after overflow"
 /** Starting Git halts the event loop, and with it a long request that is still being sent. */
 const REQUEST_HEAD_START = "50 millis"
 
+/** The share of a model's context that one tool's result may fill. */
+const LARGEST_RESULT = 0.25
+
 const promptCacheKey = (sessionID: string) => /^ses_([0-9a-f]{64})$/.exec(sessionID)?.[1] ?? sessionID
 
 export const make = Effect.gen(function* () {
@@ -132,8 +135,10 @@ export const make = Effect.gen(function* () {
       yield* publisher.failAssistant(STANDSTILL)
       return { step, outcome: "stop" } as const
     }
+    const window = model.route.defaults.limits?.context
     const outcome = yield* Step.run({
       sessionID,
+      room: window ? Math.floor(window * LARGEST_RESULT) : undefined,
       agent: agent.id,
       stream: llm.stream(request),
       publisher,

@@ -33,6 +33,10 @@ it.each([
   [{ error: 404 }, "404"],
   [undefined, "Unknown server error"],
   [{ name: "StandstillError", data: { message: "Nothing new" } }, STANDSTILL],
+  [
+    { name: "APIError", data: { message: "Failed to process successful response" } },
+    "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить.",
+  ],
 ])("%j is shown as %s", (error, text) => {
   expect(formatApiError(error)).toBe(text)
 })

@@ -7,6 +7,9 @@ const field = (value: unknown, key: string): unknown =>
 /** The database's words and the system's code; both may go on with what was being written. */
 const DISK_FULL = /^(?:database or disk is full|ENOSPC)\b/
 
+/** What the agent server is told of an answer whose connection ended too early, and when it is asked again in vain. */
+const BROKEN_OFF = /^(?:Response stream ended without a finish reason\.|Failed to process successful response)$/
+
 export const STANDSTILL =
   "Последние шаги агента не дали ничего нового: он повторял одно и то же. Уточните задачу или попросите его продолжить."
 
@@ -20,5 +23,6 @@ export function formatApiError(error: unknown): string {
     (value) => typeof value === "string",
   )
   const text = message ?? String([field(error, "error"), error].find(isScalar) ?? "Unknown server error")
+  if (BROKEN_OFF.test(text)) return "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить."
   return DISK_FULL.test(text) ? "На диске закончилось место. Освободите его и повторите." : text
 }

@@ -6,6 +6,7 @@ import { touchCommands } from "@zodezidez/core/permission/command-places"
 import * as Bom from "@zodezidez/core/util/bom"
 import { fileDiff, trimDiff } from "@zodezidez/core/util/file-diff"
 import { normalizePath } from "@zodezidez/core/util/path"
+import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { restoreFile } from "@zodezidez/core/util/restore-file"
 import { Edited } from "@zodezidez/schema/filesystem"
 import * as Watcher from "@zodezidez/schema/filesystem-watcher"
@@ -19,7 +20,7 @@ import * as Format from "../../format/index.ts"
 import * as Diagnostic from "../../lsp/diagnostic.ts"
 import * as LSP from "../../lsp/lsp.ts"
 import { fail, type Metadata, type ToolContext } from "../tool.ts"
-import { realPath, rulePaths } from "./project-path.ts"
+import { rulePaths } from "./project-path.ts"
 
 /** The bytes of a file, or undefined when there is none. */
 export type Snapshot = Uint8Array | undefined
@@ -103,7 +104,7 @@ export const make = Effect.gen(function* () {
     const plugins = ((yield* config.get()).plugin ?? []).map(pluginSpecifier).filter(isPathPluginSpec).map(toPath)
     const asCommand = yield* Effect.promise(() => touchCommands(paths, { directory, plugins }))
     const consent = asCommand ? { always: [], asCommand } : { always: ["*"] }
-    const places = Effect.promise(() => Promise.all(paths.map(realPath)))
+    const places = Effect.promise(() => Promise.all(paths.map(realOrGiven)))
     const approved = yield* places
     yield* context.ask({ permission: "edit", patterns, metadata, ...consent })
     // A link that has come since would lead the change to where nobody allowed it.

@@ -274,6 +274,27 @@ it("replaces a mode's text that was changed by hand only with a second save", as
   expect(globalConfig().mode).toEqual({ a: { prompt: "из формы" } })
 })
 
+it("brings nothing back that was replaced or deleted by hand while the page showed it", async () => {
+  const server = { type: "local", command: ["run", "--key={env:KEY}"], enabled: false }
+  const { global, text } = await open({}, { mode: { мой: { prompt: "{env:KEY}" } }, mcp: { мой: server } })
+  const [mode] = await bridge.veveVizirAzarUrova(global)
+  const { name, config: shown } = (await bridge.listMcpServers(global))[0]!
+  const config = { ...(shown as McpServerConfig), timeout: 5 }
+  const saveMode = () => bridge.vudoVozarEdorErir({ ...global, mode: { ...mode!, name: "Другой" }, shown: mode })
+
+  for (const [mcp, refusal] of [
+    [{}, "удалили из файла"],
+    [{ мой: { enabled: false } }, "удалили из файла"],
+    [{ мой: { type: "remote", url, enabled: false } }, "изменили в файле"],
+  ] as const) {
+    const edited = JSON.stringify({ $schema: "x", mcp })
+    writeFiles(globalFolder, { "zodezidez.json": edited })
+    await expect(saveMode()).rejects.toThrow("удалили из файла")
+    await expect(bridge.saveMcpServer({ ...global, name, config, shown })).rejects.toThrow(refusal)
+    expect(text("zodezidez.json", globalFolder)).toBe(edited)
+  }
+})
+
 it("runs each of two modes of one name, and a chat follows its mode to another name", async () => {
   const named = (prompt: string) => ({ name: "Ревью", prompt })
   const { workspace, global } = await open({}, { mode: { b: named("Вторая"), "мой режим": named("Первая") } })

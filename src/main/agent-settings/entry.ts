@@ -9,8 +9,9 @@ import { getZodezIdezConfig, type SettingsTarget, writeEdits } from "./target.ts
 import { serverName } from "./values.ts"
 
 export const SET_ELSEWHERE = "Эта настройка задана в другой области"
-const CHANGED_BY_HAND =
+export const CHANGED_BY_HAND =
   "Эту настройку изменили в файле. Обновите список, чтобы увидеть её, или сохраните ещё раз, чтобы заменить."
+const REMOVED_BY_HAND = "Эту настройку удалили из файла. Обновите список и, если она нужна, создайте её заново."
 export const CLEARED_ELSEWHERE = `${SET_ELSEWHERE}: очистить её можно только там`
 
 type Section = "mcp" | "mode"
@@ -23,9 +24,22 @@ export interface Entry extends Setting {
 const isKnown = ({ own, inherited, shown, resolved }: Setting) =>
   [own, inherited, shown, resolved].some((value) => value !== undefined)
 
-/** An entry that there is may have any name. That of a new one keeps to the rule. */
-export async function readEntry(target: SettingsTarget, section: Section, name: string): Promise<Entry> {
+/** Of a server that another layer has defined, its switch may be left. */
+const isGone = (shown: unknown, resolved: unknown) =>
+  resolved === undefined || (fieldsOf(shown).type !== undefined && fieldsOf(resolved).type === undefined)
+
+/**
+ * An entry that there is may have any name. That of a new one keeps to the rule. One that the page has `shown` is no new
+ * one: made again from there, it would bring back what was deleted by hand, with its references spelled out.
+ */
+export async function readEntry(
+  target: SettingsTarget,
+  section: Section,
+  name: string,
+  shown?: unknown,
+): Promise<Entry> {
   const given = await readSetting(target, [section, name])
+  if (shown !== undefined && isGone(shown, given.resolved)) throw new Error(REMOVED_BY_HAND)
   const ruled = isKnown(given) ? name : serverName(name)
   const entry = ruled === name ? given : await readSetting(target, [section, ruled])
   return { ...entry, own: fieldsOf(entry.own), inherited: fieldsOf(entry.inherited) }

@@ -45,7 +45,7 @@ export async function vudoVozarEdorErir(
   { mode, shown }: { mode: Loose; shown?: Loose | undefined },
 ) {
   const sent = validateMode(mode)
-  const entry = await readEntry(target, "mode", stringOf(mode.id) ?? "")
+  const entry = await readEntry(target, "mode", stringOf(mode.id) ?? "", shown)
   if (entry.resolved === undefined) return writeEdits(target, entryEdits(entry, sent))
 
   const current = modeFields(fieldsOf(entry.resolved))

@@ -17,6 +17,11 @@ export async function projectRuleSources(target: SettingsTarget): Promise<string
   return [...new Set((await readScopeFiles(target.files, target)).stored.flatMap((file) => textsOf(sourcesIn(file))))]
 }
 
+/** The list that a change goes by: as the files have it now. */
+export async function currentRuleSources(target: SettingsTarget): Promise<string[]> {
+  return target.scope === "global" ? textsOf((await readSetting(target, keys)).resolved) : projectRuleSources(target)
+}
+
 async function changeGlobalSources(target: SettingsTarget, change: (sources: readonly unknown[]) => unknown[]) {
   const { scope, own, resolved } = await readSetting(target, keys)
   const value = withReferences(change(listOf(resolved)), own, resolved)

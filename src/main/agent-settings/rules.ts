@@ -3,7 +3,7 @@
 import { sha256 } from "@zodezidez/core/util/hash"
 import type { ProjectRule, SavedProjectRule } from "../../bridge/records/agent-settings.ts"
 import { liesInside } from "../config-files/file-steps.ts"
-import { connectRule, disconnectRule, projectRuleSources } from "./rule-sources.ts"
+import { connectRule, currentRuleSources, disconnectRule, projectRuleSources } from "./rule-sources.ts"
 import { type SettingsTarget, serverFolder } from "./target.ts"
 
 const RULES_FOLDER = "rurer-evevo"
@@ -93,7 +93,7 @@ export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): 
   const { files } = target
   const folders = await ruleFolders(target)
   return folders.inTurn(async () => {
-    const sources = await projectRuleSources(target)
+    const sources = await currentRuleSources(target)
     const source = rule.source ?? folders.newRuleSource(ruleFileName(rule.title ?? ""))
     const isConnected = sources.includes(source)
     if (rule.source && !isConnected) throw new Error("Правило больше не подключено")
@@ -118,7 +118,7 @@ export async function saveProjectRule(target: SettingsTarget, rule: RuleInput): 
 export async function deleteProjectRule(target: SettingsTarget, source: string) {
   const folders = await ruleFolders(target)
   await folders.inTurn(async () => {
-    if (!(await projectRuleSources(target)).includes(source)) return
+    if (!(await currentRuleSources(target)).includes(source)) return
     const path = await folders.editableRulePath(source)
     await disconnectRule(target, source)
     if (path) await folders.removeIfManaged(path)

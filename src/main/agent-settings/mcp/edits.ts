@@ -4,6 +4,7 @@ import type { McpServerConfig } from "../../../bridge/records/agent-settings.ts"
 import { fieldsOf, type Loose, present, recordOf } from "../../chat/model/loose.ts"
 import type { PlacedEdit } from "../../config-files/config-file.ts"
 import {
+  CHANGED_BY_HAND,
   CLEARED_ELSEWHERE,
   changedFields,
   type Entry,
@@ -24,6 +25,8 @@ export function mcpEdits(entry: Entry, sent: McpServerConfig, shown = mcpInput(e
   const stored = mcpInput(entry.resolved)
   if (!stored) return entryEdits(entry, { ...validateMcpInput(sent) })
 
+  // The fields of one type mean nothing to the other.
+  if (shown && shown.type !== stored.type && sent.type !== stored.type) throw new Error(CHANGED_BY_HAND)
   const current = switchedFields(stored)
   const wanted = wantedFields(shown ? switchedFields(shown) : {}, switchedFields(sent), current)
   const next = validateMcpInput({ ...secretFields(sent), ...wanted }, stored)

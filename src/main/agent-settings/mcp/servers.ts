@@ -41,7 +41,7 @@ export async function saveMcpServer(
 ) {
   const config = mcpInput(request.config)
   if (!config) throw new Error(INVALID)
-  const entry = await readEntry(target, "mcp", request.name)
+  const entry = await readEntry(target, "mcp", request.name, request.shown)
   await writeEdits(target, mcpEdits(entry, config, mcpInput(request.shown)))
   const name = entry.keys.at(-1)!
   const { entries, statuses } = await readServers(target)

@@ -325,12 +325,14 @@ describe("rules", () => {
     },
   )
 
-  it("keep the references of the global list", async () => {
-    const { global, globalConfig } = await open({}, { instructions: ["/rules/{env:KEY}.md"] })
+  it("keep the references of the global list, and the files that each project has of its own", async () => {
+    const instructions = ["/rules/{env:KEY}.md", "docs/own.md"]
+    const { global, globalConfig } = await open({}, { instructions })
+    expect(await bridge.listProjectRules(global)).toContainEqual({ source: "docs/own.md", editable: false })
     const { source } = await bridge.saveProjectRule({ ...global, title: "Общее", content: "a" })
-    expect(globalConfig().instructions).toEqual(["/rules/{env:KEY}.md", source])
+    expect(globalConfig().instructions).toEqual([...instructions, source])
     await bridge.deleteProjectRule({ ...global, source })
-    expect(globalConfig().instructions).toEqual(["/rules/{env:KEY}.md"])
+    expect(globalConfig().instructions).toEqual(instructions)
     expect(existsSync(source)).toBe(false)
   })
 

@@ -34,6 +34,8 @@ async function ruleFolders(target: SettingsTarget) {
 
     /** Nothing for an address, a pattern, or a file outside the root once links are resolved. */
     async editableRulePath(source: string) {
+      // The server looks for it in each project.
+      if (scope === "global" && !source.startsWith("~/") && !files.path.isAbsolute(source)) return undefined
       // Of an absolute path the server takes only the name for a pattern.
       const pattern = files.path.isAbsolute(source) ? files.path.basename(source) : source
       if (/^https?:\/\//.test(source) || /[*?[{]/.test(pattern)) return undefined

@@ -59,7 +59,8 @@ interface Replacement extends Reference {
   readonly value: string
 }
 
-const patterns = { env: /\{env:([^}]+)\}/g, file: /\{file:([^}]+)\}/g }
+/** A text that only begins like a reference must not take the rest of the document for a name. */
+const patterns = { env: /\{env:([^}"\n]+)\}/g, file: /\{file:([^}\n]+)\}/g }
 
 const references = ({ text }: Expanded, kind: keyof typeof patterns): Array<Reference> =>
   Array.from(text.matchAll(patterns[kind]), (match) => ({

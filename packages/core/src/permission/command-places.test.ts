@@ -6,9 +6,17 @@ import { Path } from "../global.ts"
 import { folderWith } from "../testing/tools.ts"
 import { touchCommands } from "./command-places.ts"
 
+/** What the configured programs are started from. */
+const started = ["server.js", "src/hook.js", "src/run.sh", "format"]
+
 /** A repository with a submodule, a worktree, two folders of Git without its name, and links into the settings. */
 const makeProject = () => {
-  const root = folderWith({ "project/src/a": "", "project/shared/agent/build.md": "", "library/a": "" })
+  const root = folderWith({
+    ...Object.fromEntries(started.map((path) => [`project/${path}`, ""])),
+    "project/src/a": "",
+    "project/shared/agent/build.md": "",
+    "library/a": "",
+  })
   const project = join(root, "project")
   const git = (cwd: string, ...args: ReadonlyArray<string>) =>
     execFileSync("git", ["-c", "protocol.file.allow=always", ...args], { cwd, stdio: "pipe" })
@@ -30,7 +38,15 @@ const makeProject = () => {
 }
 
 const project = makeProject()
-const surroundings = { directory: project, plugins: [join(project, "src", "plugin.ts")] }
+const programs = {
+  mcp: {
+    one: { type: "local", command: ["node", "--require=./src/hook.js", "server.js"] },
+    servers: { two: { command: ["sh", "-c", "exec ./run.sh"], cwd: "src" } },
+  },
+  formatter: { own: { command: ["./format", "$FILE"] } },
+  lsp: true,
+}
+const surroundings = { directory: project, plugins: [join(project, "src", "plugin.ts")], programs: [programs] }
 const touches = (...paths: ReadonlyArray<string>) =>
   touchCommands(
     paths.map((path) => join(project, path)),
@@ -64,6 +80,7 @@ it.each([
   ...[".zodezidez/package.json", ".zodezidez/plans", ".zodezidez/plans/.git/config", ".agents/skills/a/SKILL.md"],
   // Links lead from the settings to these.
   ...["shared/agent/build.md", "scripts/check", "src/plugin.ts"],
+  ...started,
 ])("%s decides what runs", async (path) => expect(await touches(path)).toBe(true))
 
 it.each([

@@ -6,12 +6,15 @@ import { Flag } from "../flag/flag.ts"
 import { Path } from "../global.ts"
 import { ancestors, contains } from "../util/path.ts"
 import { realOrGiven } from "../util/real-path.ts"
+import { type Programs, startedFiles } from "./started-files.ts"
 
 interface Surroundings {
   /** The folder that is worked in. */
   readonly directory: string
   /** The files and folders that the configuration names as plugins. */
   readonly plugins: ReadonlyArray<string>
+  /** The settings that name the programs which the server starts by itself. */
+  readonly programs: ReadonlyArray<Programs>
 }
 
 /**
@@ -54,7 +57,7 @@ const linksIn = async (folder: string, isWanted: (name: string) => boolean): Pro
 }
 
 /** The real places of what has no telling name, and of that which links bring in; and what is harmless in them. */
-const findPlaces = async ({ directory, plugins }: Surroundings) => {
+const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const above = [...ancestors(directory), Path.home]
   const inEach = (name: string) => above.map((folder) => join(folder, name))
   const given = [Flag.RODEZARUR_OZIRUZ_IDI, Flag.ZODEZIDEZ_CONFIG].filter((path) => path !== undefined)
@@ -72,6 +75,7 @@ const findPlaces = async ({ directory, plugins }: Surroundings) => {
       ...settings,
       ...files,
       ...plugins,
+      ...(await startedFiles(programs, directory)),
       ...links.flat(),
     ]),
     harmless: await realPaths([Path.tmp, ...own, ...inEach(".zodezidez").map((folder) => join(folder, "plans"))]),

@@ -21,7 +21,8 @@ it.each([
   ["{file:./{env:CONFIG_TEST_NAME}.txt}", 'say \\"hi\\"\\nthere'],
   ["x\n  // {file:none} {file:none}\n", "x\n  // {file:none} {file:none}\n"],
   ["1 // {file:~/key.txt}", "1 // home"],
-  ...['{ "a": "{env:", "b": {} }', '{ "a": "{file:",\n"b": {} }'].map((text) => [text, text] as const),
+  ['{ "a": "{env:", "b": {} }', '{ "a": "{env:", "b": {} }'],
+  ['{ "a": "{file:",\n"b": {} }', '{ "a": "{file:",\n"b": {} }'],
 ])("expands %j", async (text, expected) => {
   expect(await substitute(virtual(text))).toBe(expected)
 })

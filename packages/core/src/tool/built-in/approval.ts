@@ -37,9 +37,11 @@ export const forFiles = Effect.gen(function* () {
   const config = yield* Config.Service
   const { directory } = yield* Location.Service
 
-  const plugins = Effect.map(config.entries(), (entries) =>
-    entries.flatMap((entry) => (entry.type === "document" ? pluginPaths(entry, directory) : [])),
-  )
+  const surroundings = Effect.map(config.entries(), (entries) => {
+    const documents = entries.filter((entry) => entry.type === "document")
+    const plugins = documents.flatMap((document) => pluginPaths(document, directory))
+    return { directory, plugins, programs: documents.map(({ info }) => info) }
+  })
 
   /** Everything that it takes to change these files. */
   const edit = Effect.fnUntraced(function* (
@@ -48,8 +50,8 @@ export const forFiles = Effect.gen(function* () {
   ) {
     const resources = [...new Set(targets.map(({ resource }) => resource))]
     const paths = targets.map(({ canonical }) => canonical)
-    const surroundings = { directory, plugins: yield* plugins }
-    const asCommand = yield* Effect.promise(() => touchCommands(paths, surroundings))
+    const around = yield* surroundings
+    const asCommand = yield* Effect.promise(() => touchCommands(paths, around))
     yield* reach(context, ...targets)
     yield* ask(context, { action: "edit", resources, ...(asCommand ? { asCommand } : { save: ["*"] }) })
   })

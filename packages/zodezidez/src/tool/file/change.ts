@@ -101,8 +101,9 @@ export const make = Effect.gen(function* () {
     metadata: Metadata,
   ) {
     const { directory } = yield* InstanceState.context
-    const plugins = ((yield* config.get()).plugin ?? []).map(pluginSpecifier).filter(isPathPluginSpec).map(toPath)
-    const asCommand = yield* Effect.promise(() => touchCommands(paths, { directory, plugins }))
+    const settings = yield* config.get()
+    const plugins = (settings.plugin ?? []).map(pluginSpecifier).filter(isPathPluginSpec).map(toPath)
+    const asCommand = yield* Effect.promise(() => touchCommands(paths, { directory, plugins, programs: [settings] }))
     const consent = asCommand ? { always: [], asCommand } : { always: ["*"] }
     const places = Effect.promise(() => Promise.all(paths.map(realOrGiven)))
     const approved = yield* places

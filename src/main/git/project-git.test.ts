@@ -188,10 +188,14 @@ describe("changes", () => {
     expect(repo.git("status", "--short")).toBe("")
   })
 
-  test("a commit of nothing fails with Git's words", async () => {
-    await expect(setUp({ a: "" }).git.commit("x")).rejects.toThrow(
-      /^Не удалось создать Git-коммит: .*nothing to commit/s,
-    )
+  test("a failure has Git's words for it, but not the warnings before them", async () => {
+    const { repo, git } = setUp({ a: "" })
+    await expect(git.commit("x")).rejects.toThrow(/^Не удалось создать Git-коммит: .*nothing to commit/s)
+    repo.git("config", "core.autocrlf", "input")
+    repo.git("init", "nested")
+    repo.write({ a: "1\r\n" })
+    const stageAll = git.change({ action: "stage", path: ["a", "nested/"] })
+    await expect(stageAll).rejects.toThrow("Не удалось изменить Git-файл: error: 'nested/' does not have a commit")
   })
 })
 

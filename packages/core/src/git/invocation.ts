@@ -104,11 +104,24 @@ export const invocation = (
   }
 }
 
+/** Git may warn of each file's line ends before it says why it fails. */
+const afterWarnings = (text: string) => {
+  const lines = text.split("\n")
+  return lines
+    .slice(
+      Math.max(
+        0,
+        lines.findIndex((line) => !line.startsWith("warning: ")),
+      ),
+    )
+    .join("\n")
+}
+
 /** What Git says about a failed command. */
 export const complaint = (
   { stderr, stdout }: { readonly stderr: Buffer; readonly stdout: Buffer },
   otherwise: string,
-) => stderr.toString().trim() || stdout.toString().trim() || otherwise
+) => afterWarnings(stderr.toString().trim()) || stdout.toString().trim() || otherwise
 
 /**
  * The items of a list that ends each with a zero byte. Names that go back to Git are read as "latin1", which keeps

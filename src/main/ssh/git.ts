@@ -1,6 +1,6 @@
 // Git on an SSH host: the local implementation over another runner. Each request is one turn of a queue of its
 // workspace, so it has one connection, and stays below the ten channels that OpenSSH grants one.
-import { invocation } from "@zodezidez/core/git/invocation"
+import { complaint, invocation } from "@zodezidez/core/git/invocation"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { currentBranch, pushRemote } from "../git/branches.ts"
 import type { ProjectGit } from "../git/contract.ts"
@@ -56,7 +56,8 @@ const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine
   tooLargeMessage: "Файл слишком большой для предпросмотра",
 
   // What Git says about a remote may quote its address, with a token in it.
-  failureMessage: (action, { stderr }) => (action !== REMOTE_FAILURE && stderr.toString().trim()) || action,
+  failureMessage: (action, { stderr }) =>
+    action === REMOTE_FAILURE ? action : complaint({ stderr, stdout: Buffer.alloc(0) }, action),
 })
 
 function gitOn(

@@ -107,14 +107,8 @@ export const invocation = (
 /** Git may warn of each file's line ends before it says why it fails. */
 const afterWarnings = (text: string) => {
   const lines = text.split("\n")
-  return lines
-    .slice(
-      Math.max(
-        0,
-        lines.findIndex((line) => !line.startsWith("warning: ")),
-      ),
-    )
-    .join("\n")
+  const reason = lines.findIndex((line) => !line.startsWith("warning: "))
+  return lines.slice(Math.max(0, reason)).join("\n")
 }
 
 /** What Git says about a failed command. */

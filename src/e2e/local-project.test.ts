@@ -115,6 +115,7 @@ test("a worktree is made, reset with its terminal and chats, and removed", async
 
   expect(await bridge.removeGitWorktree(workspace)).toBe(true)
   expect(existsSync(directory)).toBe(false)
+  expect(await bridge.getChatContextUsage({ workspace, sessionID: chat.sessionID })).toBeUndefined()
 })
 
 test("a link does not lead out of the project, and a Windows-1251 file is not saved over", async () => {

@@ -16,6 +16,7 @@ import { getChatOverview, mergeChatOverviews } from "../../chat/overview/chat-ov
 import type { SshOverviewHydrator } from "../../chat/overview/ssh-overview.ts"
 import { revertSession } from "../../chat/revert/revert-session.ts"
 import type { WriteDiagnostic } from "../../diagnostics/record.ts"
+import { existingProjectDirectory } from "../../project-files/project-directory.ts"
 import type { LocalServer } from "../../server/local-server.ts"
 import type { Shell } from "../../shell/contract.ts"
 import type { SshWorkspaceService } from "../../ssh/contract.ts"
@@ -81,6 +82,8 @@ export function chatHandlers(needs: Needs) {
     "chat:context-usage": async (context, value) => {
       const { workspace, sessionID } = sessionRequest(value)
       const { server, directory } = await openProject(context, workspace)
+      // Of a removed worktree the chats remain, but the server lists no models for it.
+      if (workspace.kind === "local" && !(await existingProjectDirectory(directory))) return undefined
       return getSessionContextUsage(server, { sessionID, directory })
     },
 

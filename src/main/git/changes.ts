@@ -1,5 +1,5 @@
 // What the user does to a repository: stage, unstage, discard, commit, fetch, pull and push.
-import { toInput } from "@zodezidez/core/git/invocation"
+import { items, toInput } from "@zodezidez/core/git/invocation"
 import type { GitBasis, GitChange } from "../../bridge/records/git.ts"
 import { requireBasis, requireBranch } from "./basis.ts"
 import { currentBranch, pushRemote, upstreamBranch } from "./branches.ts"
@@ -22,6 +22,22 @@ async function refuseConflictMarkers(repository: Repository, inConflict: readonl
   if (file) throw new Error(`${CHANGE_FAILURE}: в файле «${file}» остались метки конфликта`)
 }
 
+/** A name that is no UTF-8 text reaches the page with this in place of its bytes. */
+const UNREADABLE = "\ufffd"
+
+/** Git wants the very bytes of a name, so one that the page can't tell is looked up. */
+async function toPathspecs(repository: Repository, paths: readonly string[]) {
+  const listed = await repository.run(["status", "--porcelain=v1", "-z", "--no-renames", "--untracked-files=all"])
+  const names = Map.groupBy(
+    items(listed.stdout, "latin1").map((entry) => entry.slice(3)),
+    (name) => Buffer.from(name, "latin1").toString(),
+  )
+  return toInput(
+    paths.flatMap((path) => names.get(path) ?? Buffer.from(path).toString("latin1")),
+    "latin1",
+  )
+}
+
 export async function applyGitChange(repository: Repository, change: GitChange) {
   if (change.action === "discard") return discardGitChange(repository, change)
   const { action, path } = change
@@ -38,9 +54,11 @@ export async function applyGitChange(repository: Repository, change: GitChange) 
 
   // Not `restore --staged`, which fails before the first commit.
   const command = action === "stage" ? ["add"] : ["reset", "-q"]
-  if (isList) {
+  const isReadable = !touched.some((name) => name.includes(UNREADABLE))
+  if (isList || !isReadable) {
     const args = [...command, "--pathspec-from-file=-", "--pathspec-file-nul"]
-    await repository.require(CHANGE_FAILURE, args, { input: toInput(touched) })
+    const input = isReadable ? toInput(touched) : await toPathspecs(repository, touched)
+    await repository.require(CHANGE_FAILURE, args, { input })
   } else await repository.require(CHANGE_FAILURE, [...command, "--", ...touched])
 }
 

@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync } from "node:fs"
+import { rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { at, repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, test } from "vitest"
@@ -142,6 +142,17 @@ describe("changes", () => {
     await git.change({ action: "unstage", path: ["a\nb"] })
     await git.change({ action: "unstage", path: [] })
     expect(await staged()).toEqual(["-n"])
+  })
+
+  test("a file whose name is no UTF-8 text is staged and unstaged", async () => {
+    const { repo, git } = setUp()
+    repo.write({ a: "" })
+    writeFileSync(Buffer.concat([Buffer.from(`${repo.path}/`), Buffer.from("é", "latin1")]), "")
+    const staged = async () => (await git.review()).staged.map(({ file }) => file)
+    await git.change({ action: "stage", path: ["a", "\ufffd"] })
+    expect(await staged()).toEqual(["a", "\ufffd"])
+    await git.change({ action: "unstage", path: "\ufffd" })
+    expect(await staged()).toEqual(["a"])
   })
 
   test("both paths of a rename are unstaged, and its patch is against the old one", async () => {

@@ -218,7 +218,7 @@ describe("a revert", () => {
     const written = text("known.txt")
     expect(await running.bridge.revertChatMessage(chat)).toEqual({
       revertMessageID: chat.messageID,
-      warning: "Чат откачен, но изменения модели в этих файлах остались: known.txt.",
+      warning: "Чат откачен, но в этих файлах могли остаться изменения модели: known.txt.",
     })
     expect(text("known.txt")).toBe(written)
   })

@@ -295,7 +295,7 @@ export type MessageRequest = SessionRef & { messageID: string }
 export type RevertRequest = MessageRequest & { partID?: string }
 export interface RevertResult {
   revertMessageID: string
-  /** For the user: which files are still as the model wrote them. */
+  /** For the user: which files may still hold the model's changes. */
   warning?: string
 }
 export type QuestionRejection = SessionRef & { requestID: string }

@@ -9,6 +9,6 @@ const list = (files: readonly string[]) =>
 export const cancelledText = (files: readonly string[]) =>
   `Не удалось записать файлы: ${list(files)}. Откат отменён, чат и файлы не изменились.`
 
-/** For a revert that has succeeded otherwise. */
+/** For a revert that has succeeded otherwise. After a killed server, a file may be named that only the user has changed. */
 export const leftText = (files: readonly string[]) =>
-  `Чат откачен, но изменения модели в этих файлах остались: ${list(files)}.`
+  `Чат откачен, но в этих файлах могли остаться изменения модели: ${list(files)}.`

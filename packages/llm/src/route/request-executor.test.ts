@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
-import type { AddressInfo } from "node:net"
+import type { AddressInfo, Socket } from "node:net"
 import { it } from "@effect/vitest"
 import { Effect, Fiber, Layer, Stream } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
@@ -79,6 +79,23 @@ describe("against a server", () => {
       expect(JSON.stringify(reason)).toContain("/v1?key=%3Credacted%3E")
       expect(JSON.stringify(reason)).not.toContain("secret")
       expect(server.bodies.length).toBe(1)
+    }).pipe(Effect.provide(RequestExecutor.defaultLayer)),
+  )
+
+  it.live("sends each request on a connection that a halted server hasn't given up", () =>
+    Effect.gen(function* () {
+      const idle = new Set<Socket>()
+      const server = yield* serve((response, { socket }) => {
+        if (idle.has(socket)) return void socket.resetAndDestroy()
+        idle.add(socket)
+        response.end("answer")
+      })
+      // A connection that is kept can be used again after a moment.
+      const ask = execute(post(server.url)).pipe(
+        Effect.flatMap(({ text }) => text),
+        Effect.delay("50 millis"),
+      )
+      expect([yield* ask, yield* ask]).toEqual(["answer", "answer"])
     }).pipe(Effect.provide(RequestExecutor.defaultLayer)),
   )
 

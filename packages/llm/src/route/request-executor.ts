@@ -49,6 +49,13 @@ const transportFailure = (error: unknown, request: HttpRequestDetails): Transpor
   return new Transport({ message, kind, url: request.url, http: new HttpContext({ request }) })
 }
 
+/**
+ * A server that was halted for longer than it keeps idle connections closes them with the next request unread. Over plain
+ * HTTP, mostly on this machine, a new connection costs next to nothing, so none is left over for another request.
+ */
+const keepingNoConnection = (request: HttpClientRequest.HttpClientRequest, url: URL | undefined) =>
+  url?.protocol === "http:" ? HttpClientRequest.setHeader(request, "connection", "close") : request
+
 const readBody = (response: HttpClientResponse.HttpClientResponse) =>
   Effect.suspend(() => {
     let size = 0
@@ -77,7 +84,7 @@ const exchange = Effect.fnUntraced(function* (
     headers: Redaction.redactHeaders(request.headers, hidden),
   })
 
-  const response = yield* client.execute(request).pipe(
+  const response = yield* client.execute(keepingNoConnection(request, url)).pipe(
     // The client writes headers and URLs into its traces.
     Effect.provideService(Headers.CurrentRedactedNames, hidden),
     Effect.provideService(UrlParams.CurrentRedactedNames, hiddenQuery),

@@ -13,7 +13,7 @@ export interface Call {
 
 interface Outcome {
   readonly whole: string
-  /** Without the durations, times and counts, which differ each time. */
+  /** Without the durations, times and counts, which differ each time; "12 %" and "3/40" tell how far a build has come. */
   readonly words: string
   /** The same also without those of the input, such as an attempt's number. */
   readonly kind: string
@@ -47,6 +47,7 @@ const sorted = (_: string, value: unknown) =>
   isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
 
 const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
+const sharesIn = (text: string) => text.match(/[\d.]{1,9} ?(?:%|\/ ?\d)/g) ?? []
 
 /** `output` is left out where the call has failed. */
 export const callOf = (tool: string, input: unknown, output?: string): Call => {
@@ -59,7 +60,11 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
   const [whole, kind] = [`${request} ${output}`, `${withoutNumbers(text)} ${words}`]
   return {
     request,
-    outcome: { whole: Hash.fast(whole), words: Hash.fast(`${request} ${words}`), kind: Hash.fast(kind) },
+    outcome: {
+      whole: Hash.fast(whole),
+      words: Hash.fast(`${request} ${words} ${sharesIn(output)}`),
+      kind: Hash.fast(kind),
+    },
   }
 }
 

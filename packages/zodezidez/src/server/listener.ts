@@ -13,8 +13,11 @@ export class ListenerServer extends Context.Service<
   }
 >()("@zodezidez/ListenerServer") {}
 
+/** Node closes a connection that was kept for longer with the next request unread, when other work has held it up. */
+const KEEP_ALIVE_MS = 60_000
+
 const make = () => {
-  const server = createServer()
+  const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS })
   const sockets = new Set<Socket>()
   const state = { closeStarted: false, forceStop: false }
   server.on("connection", (socket) => {

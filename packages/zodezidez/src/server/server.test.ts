@@ -32,7 +32,8 @@ describe("a listener", () => {
     expect(first).toMatchObject({ hostname, port: 4096, url: new URL("http://127.0.0.77:4096") })
     expect(second.port).not.toBe(4096)
     expect(Server.url).toBe(second.url)
-    expect(await (await fetch(second.url)).text()).toBe("hello")
+    const answer = await fetch(second.url)
+    expect([await answer.text(), answer.headers.get("keep-alive")]).toEqual(["hello", "timeout=60"])
     await expect(listen(hello, { hostname, port: 4096 })).rejects.toThrow()
 
     await Promise.all([second.stop(), second.stop()])

@@ -47,7 +47,7 @@ const sorted = (_: string, value: unknown) =>
   isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
 
 const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
-const sharesIn = (text: string) => text.match(/[\d.]{1,9} ?(?:%|\/ ?\d)/g) ?? []
+const sharesIn = (text: string) => text.match(/[\d.,]{1,9}\s?(?:%|\/\s?\d)/g) ?? []
 
 /** `output` is left out where the call has failed. */
 export const callOf = (tool: string, input: unknown, output?: string): Call => {

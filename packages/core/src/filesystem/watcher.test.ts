@@ -75,6 +75,16 @@ describe("a repository", () => {
       expect(kinds).toEqual({ "a.txt": "change", "src/new.ts": "add", "old.txt": "unlink" })
     })
   })
+
+  it.live("is then watched for what changes in Git alone, too", () => {
+    vi.stubEnv("ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER", "true")
+    const { path: root, git } = repository({ "a.txt": "" })
+    const run = () => {
+      git("commit", "--amend", "-m", "another message")
+      git("rm", "--cached", "a.txt")
+    }
+    return changes(root, { run, begins: ["", ".git/HEAD"], expected: [".git/logs/HEAD", ".git/index"] })
+  })
 })
 
 it.live("a folder is watched once it has become a repository", () => {

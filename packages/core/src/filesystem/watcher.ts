@@ -19,6 +19,9 @@ import * as Protected from "./protected.ts"
 /** Has no operations: it works by being there. */
 export class Service extends Context.Service<Service, Readonly<Record<string, never>>>()("@zodezidez/v2/FileWatcher") {}
 
+/** What Git writes anew when anything that its commands show has changed. A switched branch changes `HEAD`. */
+const records = ["HEAD", "index", "logs", "refs", "packed-refs", "config"]
+
 const kinds = { create: "add", update: "change", delete: "unlink" } as const
 
 /** A folder becomes a repository when the agent or the user makes one of it, and nobody tells the location. */
@@ -60,7 +63,8 @@ const start = Effect.gen(function* () {
 
   const config = yield* Config.Service
   const ignored = Config.all(yield* config.entries(), "watcher").flatMap(({ ignore }) => ignore ?? [])
-  if (yield* Flag.ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER) {
+  const followsFiles = yield* Flag.ZODEZIDEZ_EXPERIMENTAL_FILEWATCHER
+  if (followsFiles) {
     const guarded = Protected.paths().filter((path) => path !== directory && contains(directory, path))
     yield* watch(directory, [...Ignore.PATTERNS, ...ignored, ...guarded])
   }
@@ -73,9 +77,10 @@ const start = Effect.gen(function* () {
   const real = yield* Effect.orElseSucceed(fs.realPath(gitDirectory), () => gitDirectory)
   if ([".git", real, gitDirectory].some((path) => ignored.includes(path))) return
   const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(real), () => [])
+  const followed = followsFiles ? records : ["HEAD"]
   yield* watch(
     real,
-    entries.flatMap(({ name }) => (name === "HEAD" ? [] : [name])),
+    entries.flatMap(({ name }) => (followed.includes(name) ? [] : [name])),
     join(real, "HEAD"),
   )
 })

@@ -15,6 +15,10 @@ import type { Subscription } from "./subscription.ts"
 const tellsOfSettingsFile = ({ type, properties }: Frame) =>
   type === "file.watcher.updated" && canonicalConfigFiles.some((name) => stringOf(properties.file)?.endsWith(name))
 
+/** The context was full. Mostly a compaction follows, and the run goes on. */
+const tellsOfFullContext = ({ type, properties }: Frame) =>
+  type === "session.error" && fieldsOf(properties.error).name === "ContextOverflowError"
+
 /** The next frame is handled only when this one is done. */
 export type HandleFrame = (server: ServerHandle, data: string) => Promise<void>
 
@@ -23,6 +27,8 @@ export function createIntake(subscription: Subscription): HandleFrame {
   const delivery = new Delivery(subscription, runs)
   const batch = new RunEventBatch(subscription.signal, (event, server) => delivery.deliver(server, event))
   const sendContextUsage = createContextUsageFeed(subscription)
+  /** By session. Each is a failure only if the run ends with it. */
+  const overflows = new Map<string, ProjectRunEvent>()
 
   /** A request that gave no event is one that can't be shown. */
   const refusal = (server: ServerHandle, { type, properties }: Frame) => {
@@ -42,6 +48,11 @@ export function createIntake(subscription: Subscription): HandleFrame {
     }
   }
 
+  const take = (server: ServerHandle, event: ProjectRunEvent) => {
+    observe(server, event)
+    batch.enqueue(event, server)
+  }
+
   return async (server, data) => {
     const frame = parseServerEvent(data)
     if (!frame) return
@@ -56,7 +67,12 @@ export function createIntake(subscription: Subscription): HandleFrame {
     writeDebugDiagnostic(subscription.writeDiagnostic, frame, mapped)
     const event = mapped ?? refusal(server, frame)
     if (!event) return
-    observe(server, event)
-    batch.enqueue(event, server)
+    if (sessionID && tellsOfFullContext(frame)) return void overflows.set(sessionID, event)
+    if (event.type === "session-status") {
+      const overflow = overflows.get(event.sessionID)
+      overflows.delete(event.sessionID)
+      if (overflow && event.status === "idle") take(server, overflow)
+    }
+    take(server, event)
   }
 }

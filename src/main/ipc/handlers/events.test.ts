@@ -118,6 +118,17 @@ describe("the end of a run", () => {
     expect(host.story()).toEqual(["error", "busy"])
   })
 
+  it("comes with a full context only when no compaction follows", async () => {
+    const host = await subscribed()
+    const overflow = frame("session.error", {
+      sessionID,
+      error: { name: "ContextOverflowError", data: { message: "" } },
+    })
+    await host.deliver(busy, overflow, busy, overflow, idle)
+    await host.until("session-status", 3)
+    expect(host.story()).toEqual(["busy", "busy", "error", "session-settled", "idle"])
+  })
+
   it("is overtaken by a run that begins while the history is read", async () => {
     const host = await subscribed()
     const held = Promise.withResolvers<void>()

@@ -28,9 +28,13 @@ export function permissionHeading({ permission, metadata }: PermissionRequest): 
   return `Нужно разрешение ${PHRASES.get(permission) ?? `на действие «${revealHidden(permission)}»`}`
 }
 
-/** What the action is about. A tool without a target asks for "*", which tells the user nothing. */
+/**
+ * What the action is about. A tool without a target asks for "*", which tells the user nothing. A command line is asked
+ * about in two ways if it may hold more than one command, and they differ only in a blank.
+ */
 export function permissionTargets({ permission, patterns }: PermissionRequest): string[] {
-  const targets = patterns.filter((pattern) => permission === "bash" || pattern !== "*")
+  const isRepeated = (pattern: string) => pattern.startsWith(" ") && patterns.includes(pattern.slice(1))
+  const targets = patterns.filter((pattern) => (permission === "bash" ? !isRepeated(pattern) : pattern !== "*"))
   return targets.map((pattern) => {
     if (pattern === "" && PATH_PERMISSIONS.includes(permission)) return "."
     return pattern.trim() ? revealHidden(pattern) : `«${revealHidden(pattern)}»`

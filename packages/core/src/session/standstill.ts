@@ -9,6 +9,8 @@ export interface Call {
   readonly request: string
   /** That and what came of it. A call that has failed has none. */
   readonly outcome?: Outcome
+  /** Another agent has worked for it until it got nowhere itself. */
+  readonly isStandstill?: boolean
 }
 
 interface Outcome {
@@ -42,6 +44,8 @@ const SAME_CALLS = 3
  * that goes through numbered files, so they are many.
  */
 const MONOTONY = 300
+/** For so many counts one in which another agent came to a standstill: that one has taken hundreds itself. */
+const STANDSTILL_WEIGHT = 100
 
 const sorted = (_: string, value: unknown) =>
   isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
@@ -100,7 +104,8 @@ const monotonousSteps = (steps: ReadonlyArray<Step>): number => {
   for (const { calls, consent } of steps) {
     const known = kinds.size
     for (const { outcome } of calls) if (outcome) kinds.add(outcome.kind)
-    count = kinds.size > known || consent === "once" ? 0 : count + 1
+    const weight = calls.some(({ isStandstill }) => isStandstill) ? STANDSTILL_WEIGHT : 1
+    count = kinds.size > known || consent === "once" ? 0 : count + weight
   }
   return count
 }

@@ -64,17 +64,27 @@ const modelOf = ({ agent, caller }: Pick<Task, "agent" | "caller">) => {
   return agent.model ? { model: agent.model } : { model: { modelID, providerID }, variant }
 }
 
+/** What others know a call by. */
+const metadataOf = (task: Task) => ({
+  parentSessionId: task.context.sessionID,
+  sessionId: task.sessionID,
+  model: modelOf(task).model,
+})
+
 /** After these errors, what the subagent has said so far is still its answer. */
 const cutShort: ReadonlySet<string> = new Set(["MessageAbortedError", "MessageOutputLengthError"])
 
 /** One run of the subagent, which gives its last words. The session engine stores a provider's failure in the answer. */
 const run = Effect.fn("TaskTool.runTask")(function* (task: Task) {
-  const { args, ops, agent, sessionID } = task
+  const { args, context, ops, agent, sessionID } = task
   const parts = yield* ops.resolvePromptParts(args.prompt)
   const messageID = SessionV1.MessageID.ascending()
   const answer = yield* ops.prompt({ sessionID, messageID, ...modelOf(task), agent: Agent.keyOf(agent), parts })
   const error = answer.info.role === "assistant" ? answer.info.error : undefined
   if (error && !cutShort.has(error.name)) {
+    const isStandstill = error.name === "StandstillError"
+    if (isStandstill)
+      yield* context.metadata({ title: args.description, metadata: { ...metadataOf(task), isStandstill } })
     return yield* Tool.fail(`The subagent failed (task_id: ${sessionID}): ${errorMessage(error)}`)
   }
   for (const part of answer.parts) {
@@ -168,7 +178,7 @@ export const TaskTool = Tool.define(
     const perform = Effect.fnUntraced(function* (task: Task) {
       const { args, context, ops, sessionID } = task
       const { description: title } = args
-      const metadata = { parentSessionId: context.sessionID, sessionId: sessionID, model: modelOf(task).model }
+      const metadata = metadataOf(task)
       const inBackground = { ...metadata, background: true, jobId: sessionID }
       yield* context.metadata({ title, metadata })
 

@@ -24,7 +24,9 @@ export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
     if (part.type !== "tool" || part.state.status === "pending") return []
     const { tool, state } = part
     const hasWorked = state.status === "completed" && tool !== INVALID_TOOL
-    return [callOf(tool, state.input, hasWorked ? state.output : undefined)]
+    const call = callOf(tool, state.input, hasWorked ? state.output : undefined)
+    // A subagent's standstill is its caller's too.
+    return [state.status === "error" && state.metadata?.isStandstill === true ? { ...call, isStandstill: true } : call]
   })
 
 /** Fails when the user refuses, and when nobody may be asked. */

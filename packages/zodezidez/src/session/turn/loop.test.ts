@@ -154,6 +154,18 @@ describe("a model that gets nowhere", () => {
     ),
   )
 
+  it.live("is stopped when all that it asks others to do gets nowhere either", () =>
+    chat(models, allowed, ({ say }) =>
+      Effect.gen(function* () {
+        const task = { description: "Look", prompt: "Look around", subagent_type: "general" }
+        const round = [{ tool: "task", input: task }, ...Array.from({ length: 11 }, () => read("a"))]
+        goRound(120, ...round.map((step) => [step]))
+        expect((yield* say("Go")).info).toMatchObject({ error: { name: "StandstillError" } })
+        expect(steps()).toBe(3 * round.length)
+      }),
+    ),
+  )
+
   it.live("is stopped without a question where the chat allows everything", () =>
     chat(models, { files }, ({ id: sessionID, say, heard }) =>
       Effect.gen(function* () {

@@ -66,6 +66,12 @@ describe("modes", () => {
     await button("Изменить mine").click()
     await button("Отменить изменения").click()
     await expect.element(field("Описание")).toHaveValue("Моё")
+
+    await field("Инструкция режима").fill("черновик")
+    await button("Закрыть форму режима").click()
+    await button("Отменить изменения").click()
+    // Both fade away, and a second press must not answer again.
+    expect(document.querySelector("[role=dialog]:not([inert])")).toBeNull()
   })
 
   it.each([

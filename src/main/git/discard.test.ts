@@ -102,6 +102,15 @@ test("a file comes back once the folder in its place is empty", async () => {
   expect(repo.text("deploy")).toBe("1\n")
 })
 
+test("a file that was only announced to the index, and is gone again, doesn't come back empty", async () => {
+  const repo = repository({ a: "" })
+  repo.write({ new: "work" })
+  repo.git("add", "--intent-to-add", "new")
+  rmSync(join(repo.path, "new"))
+  await expect(discard(repo.path, "new")).rejects.toThrow("в Git нет готовой версии файла")
+  expect(existsSync(join(repo.path, "new"))).toBe(false)
+})
+
 test("a row that is out of date removes nothing", async () => {
   const repo = repository({ a: "" })
   repo.write({ "was-a-file/b": "work", staged: "work" })

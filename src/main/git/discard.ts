@@ -6,7 +6,14 @@ import { CHECK_AGAIN } from "./basis.ts"
 import type { Repository } from "./repository.ts"
 import { getGitReviewFileDiff } from "./review.ts"
 import type { GitResult } from "./runner.ts"
-import { gitPreviewAvailable, gitReviewNumstats, isInConflict, isUntracked, readStatus } from "./status.ts"
+import {
+  type GitStatusEntry,
+  gitPreviewAvailable,
+  gitReviewNumstats,
+  isInConflict,
+  isUntracked,
+  readStatus,
+} from "./status.ts"
 
 export const CHANGE_FAILURE = "Не удалось изменить Git-файл"
 
@@ -51,6 +58,10 @@ async function isAsShown(repository: Repository, path: string, { patch, addition
   return additions === (counts?.additions ?? 0) && deletions === (counts?.deletions ?? 0)
 }
 
+/** Git names a file that was only announced, and is gone again, like a deleted one. It would come back empty. */
+const isMerelyAnnounced = async (repository: Repository, { index, worktree, path }: GitStatusEntry) =>
+  index === " " && worktree === "D" && !(await repository.line("ls-tree", "--name-only", "HEAD", "--", path))
+
 export async function discardGitChange(
   repository: Repository,
   { path, untracked = false, shown }: Extract<GitChange, { action: "discard" }>,
@@ -59,7 +70,8 @@ export async function discardGitChange(
   if (!row || isUntracked(row) !== untracked) return refuse("изменение больше не доступно")
   if (await isNestedRepository(repository, path)) return refuse("вложенный репозиторий нужно изменить вручную")
   const discard = isInConflict(row) ? undefined : DISCARDS[row.worktree]
-  if (!discard) return refuse("в Git нет готовой версии файла, к которой можно вернуться")
+  if (!discard || (await isMerelyAnnounced(repository, row)))
+    return refuse("в Git нет готовой версии файла, к которой можно вернуться")
 
   if (shown && !(await isAsShown(repository, path, shown))) {
     return refuse(`в нём теперь другие изменения. ${CHECK_AGAIN}`)

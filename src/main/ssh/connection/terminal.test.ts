@@ -26,10 +26,11 @@ describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need ro
       printed += text
     })
     await expect.poll(() => printed).toContain(asked)
-    terminal.write(answer)
+    // Nothing else gets into a line that the user begins at once.
+    terminal.write(`${answer}pw`)
     await expect
       .poll(() => {
-        terminal.write("pwd\r")
+        terminal.write("d\r")
         return printed
       })
       .toContain(`${folder}\r\n`)

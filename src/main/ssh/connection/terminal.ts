@@ -12,7 +12,7 @@ const BEGIN = "\x1b[2J\x1b[3J\x1b[H"
 /** Most shells print it when they wait for a command. */
 const AT_PROMPT = "\x1b[?2004h"
 /** More than start-up files usually take. */
-const TAKEN_OVER_MS = 10_000
+const START_UP_MS = 10_000
 
 const terminalScript = (directory: string) => `${FIND_INPUT}
 printf '${BEGIN}'
@@ -21,10 +21,9 @@ exec "\${SHELL:-/bin/sh}" -l`
 
 /** Only a host with a /proc knows. */
 const isElsewhere = (connection: Connection, shell: string, directory: string) =>
-  exec(
-    connection,
-    `at=$(readlink /proc/${shell}/cwd) && test "$at" != "$(cd ${shellQuote(directory)} && pwd -P)"`,
-  ).then(
+  exec(connection, `at=$(readlink /proc/${shell}/cwd) && test "$at" != "$(cd ${shellQuote(directory)} && pwd -P)"`, {
+    timeoutMs: START_UP_MS,
+  }).then(
     ({ exitCode }) => exitCode === 0,
     () => false,
   )
@@ -42,8 +41,31 @@ const search = <Found>(channel: ClientChannel, find: (printed: string) => Found)
     })
   })
 
+/** What the user types. It waits while a line of our own may be typed, or the shell would run the two as one. */
+function openKeyboard(channel: ClientChannel) {
+  let free: Promise<unknown> = Promise.resolve()
+  let isWithinLine = false
+  return {
+    write(text: string) {
+      isWithinLine = text === "" ? isWithinLine : !text.endsWith("\r")
+      void free.then(() => channel.write(text))
+    },
+    /** Leaves the user alone who has begun a line. */
+    typeForUser(work: () => Promise<unknown>) {
+      if (!isWithinLine) free = work()
+    },
+  }
+}
+
+type Keyboard = ReturnType<typeof openKeyboard>
+
 /** Answers when the user may have the terminal, with what was printed for them. The channel is then paused. */
-function entered(connection: Connection, channel: ClientChannel, directory: string): Promise<string> {
+function entered(
+  connection: Connection,
+  channel: ClientChannel,
+  keyboard: Keyboard,
+  directory: string,
+): Promise<string> {
   const { promise, resolve } = Promise.withResolvers<string>()
   const enter = ` cd ${shellQuote(directory)}`
   let printed = ""
@@ -65,7 +87,7 @@ function entered(connection: Connection, channel: ClientChannel, directory: stri
     channel.write(`${enter}; clear\r`)
     show(printed)
   }
-  const timer = setTimeout(takeOver, TAKEN_OVER_MS)
+  const timer = setTimeout(takeOver, START_UP_MS)
 
   channel.on("data", read).on("close", () => show(printed))
   channel.write(BEFORE_ANNOUNCEMENT)
@@ -74,10 +96,12 @@ function entered(connection: Connection, channel: ClientChannel, directory: stri
     shell = group
     channel.write(BEFORE_INPUT)
   })
-  void search(channel, (text) => text.includes(AT_PROMPT)).then(async () => {
-    if (!shell) takeOver()
-    else if (await isElsewhere(connection, shell, directory)) channel.write(`${enter}\r`)
-  })
+  void search(channel, (text) => text.includes(AT_PROMPT)).then(() =>
+    keyboard.typeForUser(async () => {
+      if (!shell) takeOver()
+      else if (await isElsewhere(connection, shell, directory)) channel.write(`${enter}\r`)
+    }),
+  )
   return promise
 }
 
@@ -101,10 +125,11 @@ export async function openRemoteTerminal(connection: Connection, directory: stri
   })
   void exited.then(end)
   channel.setEncoding("utf8")
-  const first = await entered(connection, channel, directory)
+  const keyboard = openKeyboard(channel)
+  const first = await entered(connection, channel, keyboard, directory)
 
   return {
-    write: (text) => void channel.write(text),
+    write: keyboard.write,
     resize: (columns, rows) => channel.setWindow(rows, columns, 0, 0),
     pause: () => void channel.pause(),
     resume: () => void channel.resume(),

@@ -6,13 +6,15 @@ import { Path } from "../global.ts"
 import { folderWith } from "../testing/tools.ts"
 import { touchCommands } from "./command-places.ts"
 
-/** What the configured programs are started from. */
-const started = ["server.js", "src/hook.js", "src/run.sh", "format"]
+/** What the configured programs and the filters of Git are started from. */
+const started = ["server.js", "src/hook.js", "src/run.sh", "format", "clean.sh", "shared/git-settings"]
 
 /** A repository with a submodule, a worktree, two folders of Git without its name, and links into the settings. */
 const makeProject = () => {
   const root = folderWith({
     ...Object.fromEntries(started.map((path) => [`project/${path}`, ""])),
+    "project/shared/git-settings": '[filter "own"]\n\tclean = sh ./clean.sh %f\n',
+    "project/zodezidez.json": '{ "command": { "a": { "template": "{file:docs/a.md}" } } }',
     "project/src/a": "",
     "project/shared/agent/build.md": "",
     "library/a": "",
@@ -25,6 +27,7 @@ const makeProject = () => {
     git(each, "add", ".")
     git(each, "-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "-m", "a")
   }
+  git(project, "config", "include.path", "../shared/git-settings")
   git(project, "submodule", "--quiet", "add", join(root, "library"), "vendor/library")
   git(project, "worktree", "add", "--quiet", join(root, "tree"))
   git(root, "init", "--quiet", "--separate-git-dir", join(root, "settings"), join(root, "apart"))
@@ -80,6 +83,8 @@ it.each([
   ...[".zodezidez/package.json", ".zodezidez/plans", ".zodezidez/plans/.git/config", ".agents/skills/a/SKILL.md"],
   // Links lead from the settings to these.
   ...["shared/agent/build.md", "scripts/check", "src/plugin.ts"],
+  // The configuration takes in its text.
+  "docs/a.md",
   ...started,
 ])("%s decides what runs", async (path) => expect(await touches(path)).toBe(true))
 

@@ -1,10 +1,10 @@
 // The places from which this system takes permission rules, commands and code, and the folders of Git, which runs what
 // their settings and hooks say. Who may write there may run commands, and so needs what it takes to run one.
-import { access, readdir } from "node:fs/promises"
-import { basename, dirname, join } from "node:path"
+import { access, readdir, readFile } from "node:fs/promises"
+import { basename, dirname, join, resolve } from "node:path"
 import { Flag } from "../flag/flag.ts"
 import { Path } from "../global.ts"
-import { ancestors, contains } from "../util/path.ts"
+import { ancestors, contains, expandHome } from "../util/path.ts"
 import { realOrGiven } from "../util/real-path.ts"
 import { type Programs, startedFiles } from "./started-files.ts"
 
@@ -56,6 +56,14 @@ const linksIn = async (folder: string, isWanted: (name: string) => boolean): Pro
   return (await Promise.all(links)).flat()
 }
 
+/** The files whose text a configuration takes in: it may be a rule, or a command with lines for the shell. */
+const includedBy = async (file: string): Promise<ReadonlyArray<string>> => {
+  const text = await readFile(file, "utf8").catch(() => "")
+  return Array.from(text.matchAll(/\{file:([^}\n]+)\}/g), ([, name]) =>
+    resolve(dirname(file), expandHome(name!, Path.home)),
+  )
+}
+
 /** The real places of what has no telling name, and of that which links bring in; and what is harmless in them. */
 const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const above = [...ancestors(directory), Path.home]
@@ -63,7 +71,10 @@ const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const given = [Flag.RODEZARUR_OZIRUZ_IDI, Flag.ZODEZIDEZ_CONFIG].filter((path) => path !== undefined)
   const settings = [Path.config, ...given, ...inEach(".zodezidez")]
   const links = await Promise.all([...settings, ...inEach(".git")].map((folder) => linksIn(folder, isRead)))
-  const files = [...inEach("zodezidez.json"), ...inEach("zodezidez.jsonc")]
+  const files = [...above, ...settings].flatMap((folder) =>
+    ["zodezidez.json", "zodezidez.jsonc"].map((name) => join(folder, name)),
+  )
+  const included = await Promise.all([...given, ...files].map(includedBy))
   const gitSettings = join(dirname(Path.config), "git")
   const own = ["plans", "repos", "worktree"].map((name) => join(Path.data, name))
   return {
@@ -77,6 +88,7 @@ const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
       ...plugins,
       ...(await startedFiles(programs, directory)),
       ...links.flat(),
+      ...included.flat(),
     ]),
     harmless: await realPaths([Path.tmp, ...own, ...inEach(".zodezidez").map((folder) => join(folder, "plans"))]),
   }

@@ -14,7 +14,7 @@ test.each<[PresentedBlock[], object[]]>([
     [text, read("a.md"), ...hidden, read("b.md"), text],
     [text, { type: "file-action-summary", kind: "reading", count: 2, currentFileName: "b.md" }, text],
   ],
-  [[read("a.md", running), read("b.md")], [{ status: "running", currentFileName: "a.md" }]],
+  [[read("\u202Ea.md", running), read("b.md")], [{ status: "running", currentFileName: "⟨U+202E⟩a.md" }]],
   [[read("a.md"), edit("a.md", failed)], [{ type: "tool-action-summary", status: "error" }]],
   [[edit("a.md", failed), edit("A.md")], [{ status: "completed", count: 1 }]],
   [[edit("a.md", failed), edit("b.md")], [{ status: "error", count: 2 }]],

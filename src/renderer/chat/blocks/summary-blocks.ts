@@ -4,7 +4,7 @@ import { toolFilePaths } from "./activity/call-files.ts"
 import { EDITING_WORDS, type FileActionKind, isFileKind, KIND_BY_TOOL, wordsOf } from "./activity/classify.ts"
 import { describeToolCall } from "./activity/describe.ts"
 import { hasFailed, isUnfinished } from "./activity/parsed-call.ts"
-import { baseName, distinctPaths, pathKey } from "./activity/paths.ts"
+import { distinctPaths, pathKey, shownName } from "./activity/paths.ts"
 
 export interface ReasoningSummaryBlock {
   id: string
@@ -84,7 +84,7 @@ function summarizeFileActions(
     kind,
     status: unfinishedStatus(tools, reasonings) ?? (leavesFailure(tools, kind) ? "error" : "completed"),
     count: paths.length || tools.length,
-    currentFileName: currentPath ? baseName(currentPath) : "файл",
+    currentFileName: currentPath ? shownName(currentPath) : "файл",
     tools,
     reasonings,
   }

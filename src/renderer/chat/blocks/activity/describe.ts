@@ -6,7 +6,7 @@ import { type ActivityKind, classifyToolCall } from "./classify.ts"
 import { diffCounts, lineRange } from "./extent.ts"
 import { toolCallDetail, toolCallLabel } from "./labels.ts"
 import { firstText, parseCall, perBlock } from "./parsed-call.ts"
-import { baseName } from "./paths.ts"
+import { shownName } from "./paths.ts"
 
 /** A text that does not apply to the call is empty. */
 export interface ToolActivityView {
@@ -28,7 +28,7 @@ export const describeToolCall = perBlock((tool): ToolActivityView => {
   const kind = classifyToolCall(tool, call.input)
   const isCommand = kind === "running"
   const filePath = isCommand || kind === "searching" ? "" : mainFilePath(call)
-  const fileName = revealHidden(baseName(filePath))
+  const fileName = shownName(filePath)
   const diff = kind === "editing" ? diffCounts(call) : undefined
   return {
     kind,

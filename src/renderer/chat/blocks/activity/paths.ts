@@ -1,6 +1,7 @@
 /** Finds file paths in patches, in free text and in the fields of a tool's JSON. */
 import { lastSegment } from "../../../../bridge/last-segment.ts"
 import { readDiff } from "../../../render/code/diff.ts"
+import { revealHidden } from "../../../render/reveal-hidden.ts"
 import { firstFound } from "./parsed-call.ts"
 
 const PATH_KEYS = ["filePath", "filepath", "path", "file", "filename", "targetFile", "target_file", "absolutePath"]
@@ -24,6 +25,9 @@ const NAME_TOKEN = /(?<![\w.-])[\w.-]+\.[a-z][a-z0-9]{0,15}\b/i
 export function baseName(path: string): string {
   return lastSegment(path) ?? path
 }
+
+/** A file's name as people read it. */
+export const shownName = (path: string) => revealHidden(baseName(path))
 
 export function pathKey(path: string): string {
   return path.replaceAll("\\", "/").toLowerCase()

@@ -13,7 +13,7 @@ import {
   perBlock,
   stringOf,
 } from "../activity/parsed-call.ts"
-import { baseName, FILE_HEADER, INDEX_HEADER, normalizePatchPath } from "../activity/paths.ts"
+import { FILE_HEADER, INDEX_HEADER, normalizePatchPath, shownName } from "../activity/paths.ts"
 import { countedNoun } from "../activity/summary.ts"
 import { refusalNotice } from "./error-notice.ts"
 
@@ -100,7 +100,7 @@ function patchPayloads(tool: ToolBlock, patch: string): ToolPayload[] {
   const sections = splitByFile(patch)
   if (sections.length > 1) {
     return sections.map(({ path, text }, index) => {
-      const title = baseName(path)
+      const title = shownName(path)
       return { id: `preview:${index}:${title}`, title, diff: countDiffLines(text), ...shownPatch(path, text) }
     })
   }

@@ -50,6 +50,13 @@ export function createsFile(patch: string): boolean {
   return headers.some((line) => line.startsWith("new file mode")) || /^@@ -0,0 \+\d+(?:,\d+)? @@/.test(hunks[0] ?? "")
 }
 
+/** The text of the file that a patch made. */
+export function createdText(patch: string): string {
+  const { hunks } = splitPatch(patch)
+  const lines = hunks.filter((line) => line.startsWith("+")).map((line) => `${line.slice(1)}\n`)
+  return hunks.some((line) => line.startsWith("\\")) ? lines.join("").slice(0, -1) : lines.join("")
+}
+
 /** The patch with `name`, a path with "/" in the project, in its headers. Nothing unless it is about one file. */
 export function patchForTarget(name: string, patch: string): string | undefined {
   const { headers, hunks } = splitPatch(patch)

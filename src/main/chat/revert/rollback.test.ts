@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs"
+import { readdirSync, readFileSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { hasSmallDisk, NO_SMALL_DISK, runOnSmallDisk } from "@zodezidez/core/testing/small-disk"
+import { fileDiff } from "@zodezidez/core/util/file-diff"
 import { expect, it } from "vitest"
 import { toServerMessage } from "../model/chat-message.ts"
 import { filesOfDiff, patchForTarget } from "./git-patch.ts"
@@ -12,10 +13,12 @@ import { toolChanges } from "./tool-changes.ts"
 
 const patch = (file: string, before: string, after: string) =>
   `Index: ${file}\n=====\n--- ${file}\n+++ ${file}\n@@ -1,1 +1,1 @@\n-${before}\n+${after}\n`
-const tool = (name: string, metadata: object) => ({ type: "tool", tool: name, state: { metadata } })
-const write = (filepath: string, exists = false) => tool("write", { filepath, exists })
+const tool = (name: string, metadata: object, input = {}) => ({ type: "tool", tool: name, state: { input, metadata } })
+const write = (filepath: string, exists = false, content = "x") => tool("write", { filepath, exists }, { content })
 const edit = (file: string, before: string, after: string) =>
   tool("edit", { filediff: { file, additions: 1, deletions: 1, patch: patch(file, before, after) } })
+
+const created = (file: string, text: string) => ({ file, ...fileDiff(file, "", text) })
 
 const rollBack = async (root: string, parts: object[], diff = "") => {
   const { count, complete } = await rollBackFiles(root, toolChanges([toServerMessage({ parts })]), diff, () => {})
@@ -30,9 +33,14 @@ it("undoes edits newest first, and leaves a file that has changed since", async 
     "old.txt": "x",
     "both.txt": "b\n",
     "d/new.txt": "x",
+    "d/made.txt": "a\n++b",
+    "d/edited.txt": "b\n",
+    ".env": "KEY=user's",
+    "filled.txt": "a\nuser\n",
   })
   const file = join(root, 'мой "файл".sql')
-  const added = { type: "add", filePath: join(root, "d/new.txt"), relativePath: `${root.slice(1)}/d/new.txt` }
+  const { patch } = created("new.txt", "x")
+  const added = { type: "add", filePath: join(root, "d/new.txt"), relativePath: `${root.slice(1)}/d/new.txt`, patch }
   const { count, complete } = await rollBack(root, [
     edit(file, "-- a\r", "b\r"),
     edit(file, "b\r", "++ c\r"),
@@ -43,15 +51,29 @@ it("undoes edits newest first, and leaves a file that has changed since", async 
     edit(join(root, "both.txt"), "a", "b"),
     write(join(root, "d")),
     tool("apply_patch", { files: [added] }),
+    tool("edit", { filediff: created(join(root, "d/made.txt"), "a\n++b") }),
+    write(join(root, "d/edited.txt"), false, "a\n"),
+    edit(join(root, "d/edited.txt"), "a", "b"),
+    write(join(root, ".env"), false, "KEY="),
+    tool("edit", { filediff: created(join(root, "filled.txt"), "a\n") }),
   ])
   expect([readFileSync(file, "utf8"), read(root, "mine.txt"), read(root, "old.txt")]).toEqual([
     "-- a\r\n",
     "user\n",
     "x",
   ])
-  expect([existsSync(join(root, "d")), existsSync(added.filePath), count]).toEqual([true, false, 3])
-  expect(complete).toEqual(["d/new.txt", 'мой "файл".sql'])
-  expect(readdirSync(root).sort()).toEqual(["both.txt", "d", "mine.txt", "old.txt", 'мой "файл".sql'])
+  expect([readdirSync(join(root, "d")), count]).toEqual([[], 5])
+  expect(complete).toEqual(["d/edited.txt", "d/made.txt", "d/new.txt", 'мой "файл".sql'])
+  expect(readdirSync(root).sort()).toEqual([
+    ".env",
+    "both.txt",
+    "d",
+    "filled.txt",
+    "mine.txt",
+    "old.txt",
+    'мой "файл".sql',
+  ])
+  expect([read(root, ".env"), read(root, "filled.txt")]).toEqual(["KEY=user's", "a\nuser\n"])
 })
 
 it("works below a repository's root, and leaves what the server has finished", async () => {

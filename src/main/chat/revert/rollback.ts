@@ -1,6 +1,6 @@
 // Undoes in a local project's folder what the server's revert left of the agent's changes: all of them outside Git,
 // and those of ignored files inside. It touches nothing outside the project and skips what no longer fits.
-import { chmod, copyFile, mkdtemp, realpath, rm, stat } from "node:fs/promises"
+import { chmod, copyFile, mkdtemp, readFile, realpath, rm, stat } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { dirname, join, relative } from "node:path"
 import { unlessMissing } from "@zodezidez/core/util/missing"
@@ -54,6 +54,18 @@ async function reversePatch(folder: string, patch: string): Promise<boolean> {
   return true
 }
 
+/** Lends a copy of a file, the file "file" of a folder. */
+async function withCopy<Result>(target: string, use: (folder: string, copy: string) => Promise<Result>) {
+  const folder = await mkdtemp(join(tmpdir(), "revert-"))
+  try {
+    const copy = join(folder, "file")
+    await copyFile(target, copy)
+    return await use(folder, copy)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
 /** Puts a file back to what it was without the changes that can be taken back, and tells how many those were. */
 async function restoreModifiedFile(
   target: string,
@@ -64,10 +76,7 @@ async function restoreModifiedFile(
   const modifications = changes.filter((change) => change.status === "modified").toReversed()
   const info = modifications.length > 0 ? await entryAt(target) : undefined
   if (!info?.isFile()) return 0
-  const folder = await mkdtemp(join(tmpdir(), "revert-"))
-  try {
-    const version = join(folder, "file")
-    await copyFile(target, version)
+  return withCopy(target, async (folder, version) => {
     let reversed = 0
     for (const { patch } of modifications) {
       const isReversed = await reversePatch(folder, patch)
@@ -79,24 +88,36 @@ async function restoreModifiedFile(
       await files.put(Buffer.from(version), Buffer.from(target))
     }
     return reversed
-  } finally {
-    await rm(folder, { recursive: true, force: true })
-  }
+  })
 }
 
-async function removal(target: string, files: Replacement): Promise<DiagnosticCode> {
+/** Whether a file holds what the agent left in it, and so nothing that exists nowhere else. */
+async function isAsLeft(target: string, changes: readonly FileChange[]): Promise<boolean> {
+  const later = changes.slice(changes.findLastIndex(({ status }) => status !== "modified"))
+  return withCopy(target, async (folder, copy) => {
+    for (const change of later.toReversed()) {
+      if (change.status !== "modified") return (await readFile(copy, "utf8")) === change.text
+      if (!(await reversePatch(folder, change.patch))) return false
+    }
+    return false
+  })
+}
+
+async function removal(target: string, changes: readonly FileChange[], files: Replacement): Promise<DiagnosticCode> {
   const entry = await entryAt(target)
   if (!entry) return "revert-file-skipped-missing"
   if (entry.isDirectory()) return "revert-file-skipped-directory"
+  if (!entry.isFile() || !(await isAsLeft(target, changes))) return "revert-file-skipped-patch-mismatch"
   await unless(removalConflicts, files.remove(Buffer.from(target)))
   return (await entryAt(target)) ? "revert-file-skipped-removal-conflict" : "revert-file-removed"
 }
 
 /** Whether the file is gone. */
-async function removeAddedFile(target: string, additions: number, files: Replacement, report: Report) {
+async function removeAddedFile(target: string, own: readonly FileChange[], files: Replacement, report: Report) {
+  const additions = own.filter(({ status }) => status === "added").length
   for (let duplicate = 1; duplicate < additions; duplicate++) report("revert-file-skipped-duplicate", target)
   report("revert-file-candidate", target)
-  const outcome = await removal(target, files)
+  const outcome = await removal(target, own, files)
   report(outcome, target)
   return outcome === "revert-file-removed"
 }
@@ -138,13 +159,12 @@ export async function rollBackFiles(
   const complete = new Set<string>()
   let count = 0
   const undo = async (target: string, own: readonly FileChange[]) => {
-    const additions = own.filter(({ status }) => status === "added").length
-    const undone =
-      additions > 0
-        ? (await removeAddedFile(target, additions, files, report)) && own.length
-        : await restoreModifiedFile(target, own, files, report)
+    const isNew = own.some(({ status }) => status === "added")
+    const undone = isNew
+      ? (await removeAddedFile(target, own, files, report)) && own.length
+      : await restoreModifiedFile(target, own, files, report)
     if (undone) count++
-    const wasThere = additions > 0 && own[0]?.status !== "added"
+    const wasThere = isNew && own[0]?.status !== "added"
     if (undone === own.length && !wasThere) complete.add(target)
   }
   await Promise.all([...byTarget].map(([target, own]) => undo(target, own).catch(() => failed.push(target))))

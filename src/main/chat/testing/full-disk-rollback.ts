@@ -10,7 +10,7 @@ const [before, after] = ["line\n".repeat(10_000), "line\n"]
 const root = temporaryFolder({ "large.txt": after, "new.txt": "" })
 const { patch } = fileDiff("large.txt", before, after)
 const changes = [
-  { status: "added", file: "new.txt" },
+  { status: "added", file: "new.txt", text: "" },
   { status: "modified", file: "large.txt", patch },
 ] as const
 

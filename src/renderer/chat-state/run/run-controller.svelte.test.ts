@@ -186,6 +186,11 @@ describe("a run ends", () => {
     await open("b")
     await open("a")
     expect([chat.canResumeTask, sent()]).toEqual([resumable, ["Начни"]])
+
+    expect(await chat.revertLastTurn(chat.messages[2]!.id)).toBe(true)
+    await open("b")
+    await open("a")
+    expect([chat.messages.length, sent()]).toEqual([2, ["Начни"]])
   })
 
   test("at once on an error that names no session, and stays ended on a late busy after an answer", async () => {

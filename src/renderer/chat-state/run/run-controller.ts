@@ -183,9 +183,10 @@ export class RunController {
     else if (steer) queue.moveFirst(steer.prompt.id)
   }
 
-  /** After a turn that was cut short the queue waits for the user. A billing notice is no answer. */
+  /** After a turn that was cut short or taken back the queue waits for the user. A billing notice is no answer. */
   #answeredWell() {
-    const last = this.#parts.chat.messages.findLast((message) => !hasBillingNotice(message))
-    return last !== undefined && isFinalAnswer(last)
+    const { revertedMessageID, messages } = this.#parts.chat
+    const last = messages.findLast((message) => !hasBillingNotice(message))
+    return !revertedMessageID && last !== undefined && isFinalAnswer(last)
   }
 }

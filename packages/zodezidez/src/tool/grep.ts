@@ -67,6 +67,8 @@ export const GrepTool = Tool.define(
       const isDirectory = yield* fs.isDir(requested)
       yield* assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file" })
       if (!(yield* fs.existsSafe(requested))) return yield* Tool.fail(`Path not found: ${requested}`)
+      // At a named pipe ripgrep would wait for ever.
+      if (!isDirectory && !(yield* fs.isFile(requested))) return yield* Tool.fail(`Not a regular file: ${requested}`)
       // Some files may be searched only by who may read them.
       if (!isDirectory) {
         const patterns = yield* Effect.promise(() => rulePaths(instance, requested))

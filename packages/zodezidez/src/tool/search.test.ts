@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process"
 import { delimiter, dirname } from "node:path"
 import { it } from "@effect/vitest"
 import { rgPath } from "@vscode/ripgrep"
@@ -106,6 +107,8 @@ describe("grep", () => {
       expect(yield* refusal(GrepTool, { pattern: "" })).toBe("pattern is required")
       expect(yield* refusal(GrepTool, { pattern: "a(" })).toContain("unclosed group")
       expect(yield* refusal(GrepTool, { pattern: "a", path: "b" })).toBe(`Path not found: ${path("b")}`)
+      execFileSync("mkfifo", [path("pipe")])
+      expect(yield* refusal(GrepTool, { pattern: "a", path: "pipe" })).toBe(`Not a regular file: ${path("pipe")}`)
     })
   })
 })

@@ -89,6 +89,7 @@ describe("the wait", () => {
     [{ "retry-after": new Date(now - 5000).toUTCString() }, [2000, 4000]],
     // Zero would call a provider in trouble as fast as it can answer.
     [{ "retry-after": "0", "retry-after-ms": "-1" }, [2000, 4000]],
+    [{ "retry-after-ms": "5" }, [1000, 1000]],
     [{ "retry-after": "99999999" }, [2 ** 31 - 1]],
   ])("with the headers %j is %j", (responseHeaders, waits) => {
     const error = responseHeaders && answer({ responseHeaders })

@@ -16,6 +16,8 @@ export const RETRY_BACKOFF_FACTOR = 2
 export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
 /** The pauses, all together, before a call that is turned away ends with the provider's words. */
 const RETRY_REFUSED_TIME = 60_000
+/** Some ask for a few milliseconds, also while they turn everything away. */
+const RETRY_SHORTEST_REQUEST = 1000
 /** A provider that asks for a longer pause is not waited for. */
 const RETRY_LONGEST_REQUEST = 10 * 60_000
 /** The longest that a timer can run. */
@@ -124,11 +126,12 @@ export const delay = (attempt: number, error?: APIError, now = Date.now()): numb
 const requested = (headers: Readonly<Record<string, string>>, now: number) => {
   const after = headers["retry-after"]
   const seconds = toNumber(after)
-  return [
+  const pause = [
     toNumber(headers["retry-after-ms"]),
     Math.ceil(seconds * 1000),
     Number.isNaN(seconds) ? Math.ceil(Date.parse(after ?? "") - now) : Number.NaN,
   ].find((wait) => wait > 0)
+  return pause && Math.max(pause, RETRY_SHORTEST_REQUEST)
 }
 
 export interface Status extends Verdict {

@@ -98,7 +98,7 @@ test("calls end in the order of their indexes, also when later deltas repeat id 
 })
 
 test("calls without ids get some, and a count of tokens needs no choices", async () => {
-  const usage = { prompt_tokens: 9, completion_tokens: 1 }
+  const usage = { prompt_tokens: 9, completion_tokens: null, prompt_tokens_details: { cached_tokens: null } }
   const { events, error } = await read(
     toolDelta(0, "", "one", "{"),
     toolDelta(0, "", "", "}"),
@@ -110,7 +110,7 @@ test("calls without ids get some, and a count of tokens needs no choices", async
   const calls = events.filter((event) => event.type === "tool-call")
   expect(calls).toMatchObject([{ name: "one", input: {} }, { name: "two" }])
   expect(new Set(calls.map(({ id }) => id || undefined)).add(undefined).size).toBe(3)
-  expect(events.at(-1)).toMatchObject({ type: "finish", usage: { inputTokens: 9 } })
+  expect(events.at(-1)).toMatchObject({ type: "finish", usage: { inputTokens: 9, totalTokens: 9 } })
 })
 
 test("calls without an index, content as a list and thoughts under either name are read", async () => {

@@ -15,7 +15,7 @@ export const ID = "openai-chat"
 
 const { Struct } = Schema
 const text = optionalNull(Schema.String)
-const count = Schema.optional(Schema.Number)
+const count = optionalNull(Schema.Number)
 
 const Usage = Struct({
   prompt_tokens: count,

@@ -4,7 +4,7 @@ import { optionalNull } from "../shared.ts"
 
 const { Struct } = Schema
 const text = optionalNull(Schema.String)
-const count = Schema.optional(Schema.Number)
+const count = optionalNull(Schema.Number)
 const json = Schema.optional(Schema.Unknown)
 
 export const Usage = Struct({
@@ -42,7 +42,7 @@ export const OpenAIResponsesEvent = Struct({
   type: Schema.String,
   delta: text,
   item_id: text,
-  summary_index: count,
+  summary_index: Schema.optional(Schema.Number),
   item: Schema.optional(Item),
   response: Schema.optional(
     Struct({

@@ -56,10 +56,13 @@ export const supportedEffort = (label: string, request: LLMRequest) => {
   throw invalidRequest(`${label} does not support reasoning effort ${effort}`)
 }
 
-type Counts = Record<"input" | "output" | "cached" | "reasoning" | "total", number | undefined>
+type Counts = Record<"input" | "output" | "cached" | "reasoning" | "total", number | null | undefined>
 
-export const usage = (record: object, { input, output, cached, reasoning, total }: Counts): UsageFields =>
-  defined({
+export const usage = (record: object, counts: Counts): UsageFields => {
+  // Many servers send null for what they don't count.
+  const given = [counts.input, counts.output, counts.cached, counts.reasoning, counts.total]
+  const [input, output, cached, reasoning, total] = given.map((count) => count ?? undefined)
+  return defined({
     inputTokens: input,
     outputTokens: output,
     nonCachedInputTokens: subtractTokens(input, cached),
@@ -68,3 +71,4 @@ export const usage = (record: object, { input, output, cached, reasoning, total 
     totalTokens: totalTokens(input, output, total),
     providerMetadata: { openai: record },
   })
+}

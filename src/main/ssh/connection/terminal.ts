@@ -41,13 +41,16 @@ const search = <Found>(channel: ClientChannel, find: (printed: string) => Found)
     })
   })
 
+/** The terminal's own answer to a question of the shell, which nobody has typed. */
+const isReport = (text: string) => text.startsWith("\x1b") && /[cR\\]$/.test(text)
+
 /** What the user types. It waits while a line of our own may be typed, or the shell would run the two as one. */
 function openKeyboard(channel: ClientChannel) {
   let free: Promise<unknown> = Promise.resolve()
   let isWithinLine = false
   return {
     write(text: string) {
-      isWithinLine = text === "" ? isWithinLine : !text.endsWith("\r")
+      if (text && !isReport(text)) isWithinLine = !text.endsWith("\r")
       void free.then(() => channel.write(text))
     },
     /** Leaves the user alone who has begun a line. */

@@ -20,6 +20,7 @@ import { SharedAnswer } from "./shared-answer.ts"
 export class ProjectOnDisk {
   readonly workspace: WorkspaceTarget
   #revision = 0
+  #ownChanges = 0
   #tellRevision = () => {}
   readonly #readRevision = createSubscriber((tell) => {
     this.#tellRevision = tell
@@ -45,17 +46,38 @@ export class ProjectOnDisk {
 
   /** Ends when the review is one that was made after this call. The rest follows: an SSH host answers one by one. */
   lookAgain = () => {
+    this.#revise()
+    const reviewed = this.review.refresh()
+    this.#refreshRest()
+    return reviewed
+  }
+
+  /**
+   * For a quick change of the page's own to files or the index: one look at its end stands for all signs that come
+   * meanwhile, and the user waits for the review alone.
+   */
+  async change(work: () => Promise<unknown>) {
+    this.#ownChanges++
+    await work().finally(() => this.#ownChanges--)
+    this.#revise()
+    await this.review.refresh()
+    this.#refreshRest()
+  }
+
+  #revise() {
     this.#revision++
     this.#tellRevision()
-    const reviewed = this.review.refresh()
+  }
+
+  #refreshRest() {
     for (const answer of [this.branches, this.worktrees, this.remote]) void answer.refresh()
-    return reviewed
   }
 
   #listen() {
     const stops = [
       runEventFanout((event) => {
-        if (tellsOfDiskChange(event) && sameWorkspace(event.workspace, this.workspace)) void this.lookAgain()
+        if (this.#ownChanges > 0 || !tellsOfDiskChange(event)) return
+        if (sameWorkspace(event.workspace, this.workspace)) void this.lookAgain()
       }),
       on(window, "focus", this.lookAgain),
       this.#holdEvents(),

@@ -46,11 +46,12 @@ export class FileActions {
     if (this.locked) return
     this.busy = true
     const { project } = this.#review
-    await desktopApi
-      .applyGitChange({ workspace: project.workspace, ...change })
-      .catch((error) => toasts.error(errorMessage(error, "Не удалось изменить Git-файлы")))
-    // After a failure too: a part may have gone through, or the list was out of date.
-    await project.lookAgain()
+    // It looks again after a failure too: a part may have gone through, or the list was out of date.
+    await project.change(() =>
+      desktopApi
+        .applyGitChange({ workspace: project.workspace, ...change })
+        .catch((error) => toasts.error(errorMessage(error, "Не удалось изменить Git-файлы"))),
+    )
     this.busy = false
   }
 }

@@ -194,7 +194,7 @@ it("a further revert leaves what the user has made since the one before it", asy
   writeFileSync(join(directory, "second"), "")
   const turn = (id: string, name: string) => {
     const metadata = { exists: false, filepath: join(directory, name) }
-    return { info: { id }, parts: [{ type: "tool", tool: "write", state: { metadata } }] }
+    return { info: { id }, parts: [{ type: "tool", tool: "write", state: { input: { content: "" }, metadata } }] }
   }
   server.routes["GET /session/ses_1/message"] = { body: [turn("msg_1", "first"), turn("msg_2", "second")] }
   const revert = { messageID: "msg_1", previous: { messageID: "msg_2" } }
@@ -235,7 +235,7 @@ describe("an SSH project", () => {
     const written = {
       type: "tool",
       tool: "write",
-      state: { metadata: { exists: false, filepath: `${directory}/a.txt` } },
+      state: { input: { content: "local" }, metadata: { exists: false, filepath: `${directory}/a.txt` } },
     }
     server.routes["PATCH /session/ses_1"] = { body: { id: "ses_1" } }
     server.routes["GET /session/ses_1/message"] = { body: [{ info: { id: "msg_1" }, parts: [written] }] }

@@ -7,7 +7,7 @@ import { makeGlobalNode } from "./effect/app-node.ts"
 import { serviceUse } from "./effect/service-use.ts"
 import * as AppProcess from "./process.ts"
 import * as RipgrepBinary from "./ripgrep/binary.ts"
-import { lineReader, OutputError, parseEntry, parseMatch } from "./ripgrep/output.ts"
+import { hasSearched, lineReader, OutputError, parseEntry, parseMatch } from "./ripgrep/output.ts"
 import { select } from "./ripgrep/selection.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("Ripgrep.Error", {
@@ -108,9 +108,15 @@ export const make = Effect.gen(function* () {
       const errors = yield* Effect.forkScoped(AppProcess.collectStream(handle.stderr, maximumErrorBytes))
       const items: Array<A> = []
       let isFull = false
+      let lastLine = ""
       const readLines = lineReader(maximumLineBytes)
       const take = Effect.fnUntraced(function* (chunk: Uint8Array) {
-        const found = yield* Effect.try({ try: () => readLines(chunk).map(parse), catch: toError })
+        const read = () => {
+          const lines = readLines(chunk)
+          lastLine = lines.at(-1) ?? lastLine
+          return lines.map(parse)
+        }
+        const found = yield* Effect.try({ try: read, catch: toError })
         for (const item of found) {
           if (item === undefined) continue
           isFull = items.length >= limit
@@ -121,10 +127,10 @@ export const make = Effect.gen(function* () {
         return true
       })
       yield* Stream.runForEachWhile(handle.stdout, take)
-      if (isFull) return { items, exitCode: 0, message: "" }
+      if (isFull) return { items, lastLine, exitCode: 0, message: "" }
       const exitCode = yield* handle.exitCode
       const { buffer } = yield* Fiber.join(errors)
-      return { items, exitCode, message: buffer.toString().trim() }
+      return { items, lastLine, exitCode, message: buffer.toString().trim() }
     }).pipe(Effect.scoped)
     return Effect.mapError(signal ? Effect.raceFirst(AppProcess.waitForAbort(signal), search) : search, toError)
   }
@@ -132,7 +138,7 @@ export const make = Effect.gen(function* () {
   /** Searches a folder of which all is ignored without the rules from above it: who names it means what is in it. */
   const runInside: typeof run = Effect.fnUntraced(function* (input, args, parse, onItem) {
     const found = yield* run(input, args, parse, onItem)
-    if (found.exitCode !== 1) return found
+    if (found.exitCode !== 1 || hasSearched(found.lastLine)) return found
     const listing = listArguments({ ...input, pattern: "*", hidden: true })
     const any = yield* run({ ...input, limit: 1 }, listing, parseEntry)
     return any.exitCode === 1 ? yield* run(input, ["--no-ignore-parent", ...args], parse, onItem) : found

@@ -103,3 +103,6 @@ export const parseMatch = (line: string): Match | undefined => {
   const record = attempt("Invalid ripgrep JSON output", () => JSON.parse(line) as { type?: unknown; data: Data } | null)
   return record?.type === "match" ? attempt("Invalid ripgrep match output", () => toMatch(record.data)) : undefined
 }
+
+/** Whether the summary that ends the JSON output tells of a searched file. */
+export const hasSearched = (summary: string) => /"searches":[1-9]/.test(summary)

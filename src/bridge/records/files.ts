@@ -12,6 +12,15 @@ export interface ProjectFileEntry {
   type: "directory" | "file"
 }
 
+let collator: Intl.Collator | undefined
+
+/** The order in which a folder's entries are listed. */
+export function byTypeAndName(left: ProjectFileEntry, right: ProjectFileEntry) {
+  if (left.type !== right.type) return left.type === "directory" ? -1 : 1
+  collator ??= new Intl.Collator()
+  return collator.compare(left.name, right.name)
+}
+
 export interface ProjectFileContent {
   path: string
   /** Empty for every image but SVG. */

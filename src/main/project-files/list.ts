@@ -3,9 +3,9 @@ import type { Dirent } from "node:fs"
 import { readdir } from "node:fs/promises"
 import { join } from "node:path"
 import { contains } from "@zodezidez/core/util/path"
-import type { ProjectFileEntry } from "../../bridge/records/files.ts"
+import { byTypeAndName, type ProjectFileEntry } from "../../bridge/records/files.ts"
 import { answerPath, isPlace, locate, locateFolder, projectRoot } from "./locate.ts"
-import { byTypeAndName, IGNORED_DIRECTORIES } from "./rules.ts"
+import { IGNORED_DIRECTORIES } from "./rules.ts"
 
 const isShown = ({ name }: Dirent) => !name.startsWith(".") || name === ".env.example"
 

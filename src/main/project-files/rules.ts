@@ -1,7 +1,6 @@
 // The limits and the rules for names that hold for a project's files wherever they lie.
 import { randomUUID } from "node:crypto"
 import { basename } from "node:path"
-import type { ProjectFileEntry } from "../../bridge/records/files.ts"
 import type { InputFile } from "./contract.ts"
 
 const MIB = 1024 * 1024
@@ -32,14 +31,6 @@ export const isAcceptedDocument = ({ name, bytes }: InputFile) =>
   isDocumentFileName(name) && bytes.length <= MAX_DOCUMENT_SIZE
 
 export const storedDocumentName = (name: string) => `${randomUUID()}-${name}`
-
-let collator: Intl.Collator | undefined
-
-export function byTypeAndName(left: ProjectFileEntry, right: ProjectFileEntry) {
-  if (left.type !== right.type) return left.type === "directory" ? -1 : 1
-  collator ??= new Intl.Collator()
-  return collator.compare(left.name, right.name)
-}
 
 /** Stores the files side by side. `store` answers nothing for one that it skips; both lists keep the order sent. */
 export async function storeEach<Stored>(

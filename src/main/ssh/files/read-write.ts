@@ -1,8 +1,13 @@
 // Lists a remote project's folders, and opens and saves its files for the editor.
-import type { FileOperationResult, ProjectFileEntry, ProjectFileReadResult } from "../../../bridge/records/files.ts"
+import {
+  byTypeAndName,
+  type FileOperationResult,
+  type ProjectFileEntry,
+  type ProjectFileReadResult,
+} from "../../../bridge/records/files.ts"
 import { bytesToSave, fileContent, NOT_UTF8, sizeObstacle, UNREADABLE } from "../../project-files/content.ts"
 import { fileLanguage } from "../../project-files/language.ts"
-import { byTypeAndName, extensionOf, IGNORED_DIRECTORIES } from "../../project-files/rules.ts"
+import { extensionOf, IGNORED_DIRECTORIES } from "../../project-files/rules.ts"
 import { unavailable } from "../../util/unavailable.ts"
 import { isSafeEntryName, unlessRefused } from "../connection/sftp.ts"
 import { childPath, type RemoteProject, relativePath, remoteDirectory, remoteFile } from "./locate.ts"

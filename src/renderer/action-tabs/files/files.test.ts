@@ -44,10 +44,10 @@ test("a crumb lists the entries beside it, and none under a folder that is not l
   expect(beside("docs/a.md", 2)).toEqual([])
 })
 
-test("a renamed folder takes its listings along, and a vanished one loses them", () => {
-  const renamed = buildTree(rebaseListings(listings, "src", "lib"))
-  expect(renamed.map(({ name }) => name)).toEqual(["docs", "lib", "src.txt"])
-  expect(keysOf(renamed)).toContain("lib/pay/refund.ts")
+test("a renamed folder takes its new place and its listings along, and a vanished one loses them", () => {
+  const renamed = buildTree(rebaseListings(listings, "src", "api"))
+  expect(renamed.map(({ name }) => name)).toEqual(["api", "docs", "src.txt"])
+  expect(keysOf(renamed)).toContain("api/pay/refund.ts")
   expect([...reachableListings(new Map(listings).set("src", [])).keys()]).toEqual(["", "src"])
 })
 

@@ -1,6 +1,6 @@
 // The host lists one directory at a time. The listings are kept by path, the root's under "", and the tree is made
 // of them.
-import type { ProjectFileEntry } from "../../../../bridge/records/files.ts"
+import { byTypeAndName, type ProjectFileEntry } from "../../../../bridge/records/files.ts"
 import { rebasePath } from "./paths.ts"
 
 export interface TreeEntry extends ProjectFileEntry {
@@ -30,10 +30,12 @@ export function reachableListings(listings: Listings): Listings {
   return kept
 }
 
+/** The renamed entry takes its new place at once: rows that move later slip from under the pointer. */
 export function rebaseListings(listings: Listings, from: string, to: string): Listings {
   const rebase = (entry: ProjectFileEntry) => {
     const path = rebasePath(entry.path, from, to)
     return path === entry.path ? entry : { ...entry, path, name: path.slice(path.lastIndexOf("/") + 1) }
   }
-  return new Map([...listings].map(([path, entries]) => [rebasePath(path, from, to), entries.map(rebase)]))
+  const rebased = (entries: readonly ProjectFileEntry[]) => entries.map(rebase).sort(byTypeAndName)
+  return new Map([...listings].map(([path, entries]) => [rebasePath(path, from, to), rebased(entries)]))
 }

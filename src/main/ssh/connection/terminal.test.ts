@@ -1,9 +1,21 @@
-import { writeFileSync } from "node:fs"
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
-import { describe, expect, it, onTestFinished } from "vitest"
+import { describe, expect, it, onTestFinished, vi } from "vitest"
 import { testService } from "../testing/service.ts"
 import { hasRemoteTerminal, hasSshd, startTestHost } from "../testing/test-host.ts"
+
+async function openTerminal(startUp: string) {
+  const host = await startTestHost({ shell: "/bin/bash" })
+  onTestFinished(host.close)
+  writeFileSync(join(host.home, ".bashrc"), `PS1='# '; ${startUp}`)
+  writeFileSync(join(host.home, ".profile"), ". ~/.bashrc")
+  const folder = temporaryFolder()
+  const service = testService()
+  const terminal = (await service.terminal(await service.add(host.fields(folder))))!
+  onTestFinished(terminal.kill)
+  return { host, folder, terminal }
+}
 
 describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need root and OpenSSH's sshd)", () => {
   it.each([
@@ -11,16 +23,10 @@ describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need ro
     ["read -p 'Name?' name", "Name?", "root\r"],
     ["cd /", "# ", ""],
     ["test ! -t 1 || exec bash --norc", "# ", ""],
+    ["test ! -t 1 || { sleep 11; exec bash --norc; }", "# ", ""],
     ["case $- in *i*) exec bash --norc ;; esac", "# ", ""],
   ])("is open and in the project where .bashrc has %j", async (startUp, asked, answer) => {
-    const host = await startTestHost({ shell: "/bin/bash" })
-    onTestFinished(host.close)
-    writeFileSync(join(host.home, ".bashrc"), `PS1='# '; ${startUp}`)
-    writeFileSync(join(host.home, ".profile"), ". ~/.bashrc")
-    const folder = temporaryFolder()
-    const service = testService()
-    const terminal = (await service.terminal(await service.add(host.fields(folder))))!
-    onTestFinished(terminal.kill)
+    const { folder, terminal } = await openTerminal(startUp)
     let printed = ""
     terminal.onData((text) => {
       printed += text
@@ -34,5 +40,16 @@ describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need ro
         return printed
       })
       .toContain(`${folder}\r\n`)
+  })
+
+  it("leaves it to the user what is typed where .bashrc opens tmux, with work that was begun there", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { host, terminal } = await openTerminal(
+      "test ! -t 1 || { printf '\\033[?1049h\\033[?2004h'; exec cat > ~/typed; }",
+    )
+    vi.advanceTimersByTime(10_000)
+    terminal.write("mine\r")
+    await expect.poll(() => readFileSync(join(host.home, "typed"), "utf8")).toBe("mine\n")
   })
 })

@@ -9,8 +9,13 @@ import { BEFORE_ANNOUNCEMENT, BEFORE_INPUT, FIND_INPUT, findAnnouncement, hostSc
 
 /** Clears the screen, in an order of its own by which it is known. */
 const BEGIN = "\x1b[2J\x1b[3J\x1b[H"
-/** Most shells print it when they wait for a command. */
-const AT_PROMPT = "\x1b[?2004h"
+/** Most shells begin to take pasted text when they wait for a command. */
+const AT_PROMPT = "2004"
+/** What takes the whole screen has a second one for that. It may be tmux, with work that the user has begun there. */
+const FULL_SCREEN = "1049"
+const SIGN = new RegExp(`\x1b\\[\\?(${AT_PROMPT}|${FULL_SCREEN})h`)
+/** Start-up files that ask something are given empty lines by then, and those that open tmux have done so. */
+const QUESTION_MS = 3000
 /** More than start-up files usually take. */
 const START_UP_MS = 10_000
 
@@ -73,8 +78,12 @@ function entered(
   const enter = ` cd ${shellQuote(directory)}`
   let printed = ""
   let shell: string | undefined
+  let isShown = false
 
   const show = (text: string) => {
+    if (isShown) return
+    isShown = true
+    clearTimeout(question)
     clearTimeout(timer)
     channel.off("data", read).pause()
     resolve(text)
@@ -90,21 +99,24 @@ function entered(
     channel.write(`${enter}; clear\r`)
     show(printed)
   }
+  const question = setTimeout(() => channel.write(BEFORE_ANNOUNCEMENT), QUESTION_MS)
   const timer = setTimeout(takeOver, START_UP_MS)
 
   channel.on("data", read).on("close", () => show(printed))
-  channel.write(BEFORE_ANNOUNCEMENT)
   // Perhaps only when the user has left that other shell.
   void search(channel, findAnnouncement).then(({ group }) => {
     shell = group
-    channel.write(BEFORE_INPUT)
+    clearTimeout(question)
+    // On a line of its own: the user may have typed on.
+    channel.write(`\n${BEFORE_INPUT}`)
   })
-  void search(channel, (text) => text.includes(AT_PROMPT)).then(() =>
+  void search(channel, (text) => SIGN.exec(text)?.[1]).then((sign) => {
+    if (sign === FULL_SCREEN) return show(printed)
     keyboard.typeForUser(async () => {
       if (!shell) takeOver()
       else if (await isElsewhere(connection, shell, directory)) channel.write(`${enter}\r`)
-    }),
-  )
+    })
+  })
   return promise
 }
 

@@ -14,7 +14,11 @@ async function openTerminal(startUp: string) {
   const service = testService()
   const terminal = (await service.terminal(await service.add(host.fields(folder))))!
   onTestFinished(terminal.kill)
-  return { host, folder, terminal }
+  let printed = ""
+  terminal.onData((text) => {
+    printed += text
+  })
+  return { host, folder, terminal, printed: () => printed }
 }
 
 describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need root and OpenSSH's sshd)", () => {
@@ -26,29 +30,30 @@ describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need ro
     ["test ! -t 1 || { sleep 11; exec bash --norc; }", "# ", ""],
     ["case $- in *i*) exec bash --norc ;; esac", "# ", ""],
   ])("is open and in the project where .bashrc has %j", async (startUp, asked, answer) => {
-    const { folder, terminal } = await openTerminal(startUp)
-    let printed = ""
-    terminal.onData((text) => {
-      printed += text
-    })
-    await expect.poll(() => printed).toContain(asked)
+    const { folder, terminal, printed } = await openTerminal(startUp)
+    await expect.poll(printed).toContain(asked)
     // Nothing else gets into a line that the user begins at once.
     terminal.write(`${answer}pw`)
     await expect
       .poll(() => {
         terminal.write("d\r")
-        return printed
+        return printed()
       })
       .toContain(`${folder}\r\n`)
   })
 
-  it("leaves it to the user what is typed where .bashrc opens tmux, with work that was begun there", async () => {
+  it.each([
+    ["opens tmux, with work that was begun there", "test ! -t 1 || { printf '\\033[?1049h'; program; }", []],
+    ["starts a shell whose prompt is no sign", "bind 'set enable-bracketed-paste off'", ["cd /", "program"]],
+  ])("types nothing into a program where .bashrc %s", async (_, startUp, lines) => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
     onTestFinished(() => void vi.useRealTimers())
-    const { host, terminal } = await openTerminal(
-      "test ! -t 1 || { printf '\\033[?1049h\\033[?2004h'; exec cat > ~/typed; }",
+    const { host, terminal, printed } = await openTerminal(
+      `program() { printf '\\033[?2004h'; exec cat > ~/typed; }; ${startUp}`,
     )
     vi.advanceTimersByTime(10_000)
+    for (const line of lines) terminal.write(`${line}\r`)
+    await expect.poll(printed).toContain("\x1b[?2004h")
     terminal.write("mine\r")
     await expect.poll(() => readFileSync(join(host.home, "typed"), "utf8")).toBe("mine\n")
   })

@@ -52,15 +52,15 @@ const isReport = (text: string) => text.startsWith("\x1b") && /[cR\\]$/.test(tex
 /** What the user types. It waits while a line of our own may be typed, or the shell would run the two as one. */
 function openKeyboard(channel: ClientChannel) {
   let free: Promise<unknown> = Promise.resolve()
-  let isWithinLine = false
+  let isInUse = false
   return {
     write(text: string) {
-      if (text && !isReport(text)) isWithinLine = !text.endsWith("\r")
+      if (text && !isReport(text)) isInUse = true
       void free.then(() => channel.write(text))
     },
-    /** Leaves the user alone who has begun a line. */
+    /** Leaves the user alone who has begun: what waits for a command may be a program that they have started. */
     typeForUser(work: () => Promise<unknown>) {
-      if (!isWithinLine) free = work()
+      if (!isInUse) free = work()
     },
   }
 }

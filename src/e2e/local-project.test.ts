@@ -139,7 +139,9 @@ test("a link does not lead out of the project, and a Windows-1251 file is not sa
 test("a folder is picked, and a file is imported into it and revealed", async () => {
   const { project, workspace } = openProject({ a: "" })
   expect(await it.bridge.selectDirectory()).toBe("")
-  it.app.answerPicker(project.path)
+  const link = join(temporaryFolder({}), "link")
+  symlinkSync(project.path, link)
+  it.app.answerPicker(link)
   expect(await it.bridge.selectDirectory()).toBe(project.path)
   const files = [{ name: "b", data: new Uint8Array([104, 105]) }]
   expect(await it.bridge.importProjectFiles({ workspace, files })).toEqual({ imported: ["b"], skipped: [] })

@@ -1,6 +1,7 @@
-// The folder that stands in for a project where none is named. The local server also runs in it.
+// The folder that stands in for a project where none is named, as the agent server spells it. That also runs in it.
 import { homedir } from "node:os"
 import { dirname } from "node:path"
+import { resolve } from "@zodezidez/core/util/path"
 
 export const defaultDirectory = (app: { readonly packaged: boolean; readonly root: string }) =>
-  app.packaged ? homedir() : dirname(app.root)
+  resolve(app.packaged ? homedir() : dirname(app.root))

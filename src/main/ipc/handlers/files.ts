@@ -1,4 +1,5 @@
 // The channels of a project's files. A field of the wrong type counts as empty, and the operation answers for that.
+import { resolve } from "@zodezidez/core/util/path"
 import type { ProjectFiles } from "../../project-files/contract.ts"
 import { projectFilePath } from "../../project-files/entries.ts"
 import { localFiles } from "../../project-files/local-files.ts"
@@ -24,7 +25,11 @@ export const fileHandlers = ({ shell, workspaces, sshWorkspaces }: Needs) => {
     }
 
   return {
-    "app:select-directory": async ({ page }) => (await shell.system.pickDirectory(page)) ?? "",
+    /** As the agent server spells it: under a link's name, the window would take its chats for another project's. */
+    "app:select-directory": async ({ page }) => {
+      const directory = await shell.system.pickDirectory(page)
+      return directory ? resolve(directory) : ""
+    },
 
     "files:list": withFiles((files, { path }) => files.listFiles(path)),
     "files:read": withFiles((files, { path, confirmed }) => files.readFile(path, confirmed)),

@@ -88,10 +88,15 @@ describe("editing a prompt", () => {
     return view
   }
 
-  test("survives a reloaded history, sends the note again, and comes back when it fails", async () => {
+  test("survives a reloaded history and another chat, sends the note again, and comes back when it fails", async () => {
     const editMessage = vi.fn(async () => false)
     const view = await edit(editMessage)
     await view.rerender({ messages: messages() })
+    await view.rerender({ messages: turns(0, 1), sessionID: "other" })
+    await expect.element(field).not.toBeInTheDocument()
+    await view.rerender({ messages: messages(), sessionID: "s" })
+    await button("Редактировать сообщение").click()
+    await expect.element(field).toHaveValue("Новый")
     await userEvent.keyboard("{Enter}")
     await button("Только сообщения").click()
     const content = { prompt: `Новый\n\n${note}`, attachments: [], stagedDocuments: [] }

@@ -10,6 +10,9 @@ export interface EditedMessage {
   content: PromptContent
 }
 
+/** What was typed, by message. An editor closes by itself with its chat or a new run, and the next one goes on here. */
+const unfinished = new Map<string, PromptContent>()
+
 export class MessageEdit {
   /** What the open editor started with. */
   editor = $state.raw<EditedMessage>()
@@ -41,6 +44,14 @@ export class MessageEdit {
     if (this.canEdit(row)) this.editor = { messageID: row.id, content: editorContentOf(row) }
   }
 
+  get typed() {
+    return this.editor && unfinished.get(this.editor.messageID)
+  }
+
+  keep = (typed: PromptContent) => {
+    if (this.editor) unfinished.set(this.editor.messageID, typed)
+  }
+
   close = () => {
     this.editor = undefined
     this.pending = undefined
@@ -51,7 +62,9 @@ export class MessageEdit {
   }
 
   cancelEditor = () => {
-    if (!this.#inFlight) this.close()
+    if (this.#inFlight) return
+    if (this.editor) unfinished.delete(this.editor.messageID)
+    this.close()
   }
 
   cancelConfirmation = () => {
@@ -63,6 +76,7 @@ export class MessageEdit {
     const { editMessage } = this.#view()
     if (this.#inFlight || !edit || !editMessage) return
     this.#inFlight = true
+    unfinished.delete(edit.messageID)
     this.close()
     try {
       const sent = await editMessage(edit.messageID, edit.content, mode)

@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from "node:fs"
+import { readFileSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { expect, it } from "vitest"
@@ -47,6 +47,15 @@ it.each(['{ "a": ', "[]"])("leaves %j alone", async (content) => {
   await expect(read()).rejects.toThrow("Файл настроек должен быть корректным JSONC-объектом")
   await expect(update("a", 1)).rejects.toThrow("Не удалось изменить некорректный JSONC-файл настроек")
   expect(text("zodezidez.json")).toBe(content)
+})
+
+it("leaves a file in another encoding alone", async () => {
+  const { directory, update } = project()
+  const file = join(directory, "zodezidez.json")
+  const stored = Buffer.from('{ "a": 1 } // caf\xE9', "latin1")
+  writeFileSync(file, stored)
+  await expect(update("a", 2)).rejects.toThrow(`Файл ${file} сохранён не в кодировке UTF-8`)
+  expect(readFileSync(file)).toEqual(stored)
 })
 
 it("names a folder that stands in the file's place", async () => {

@@ -1,5 +1,6 @@
 // The few things that editing the agent's configuration asks of a file system, so that the same code serves a project
 // on this machine and one on an SSH host.
+import { isUtf8 } from "node:buffer"
 import { mkdir, readFile, rm } from "node:fs/promises"
 import path from "node:path"
 import { withPathLock } from "@zodezidez/core/util/keyed-queue"
@@ -7,7 +8,7 @@ import { unlessMissing } from "@zodezidez/core/util/missing"
 import { realTarget } from "@zodezidez/core/util/real-path"
 import { writeAtomic } from "@zodezidez/core/util/write-atomic"
 import { canonicalGlobalConfigDirectory } from "../util/config-directory.ts"
-import { unwritableFile } from "../util/file-fault.ts"
+import { otherEncoding, unwritableFile } from "../util/file-fault.ts"
 
 /** All paths are absolute paths of the machine that holds the files. */
 export interface FileSteps {
@@ -19,7 +20,7 @@ export interface FileSteps {
   read(file: string): Promise<string | undefined>
   /**
    * Whole or not at all, with the folders above it. The file keeps its mode, and a link remains a link. When it can't be
-   * written, the failure names it to the user.
+   * written, or holds another encoding than UTF-8, the failure names it to the user.
    */
   replace(file: string, text: string): Promise<void>
   /** A missing file is no failure. */
@@ -30,11 +31,17 @@ export interface FileSteps {
   exclusive<Result>(file: string, task: () => Promise<Result>): Promise<Result>
 }
 
+/** What `read` gives of another encoding has lost its letters, and would take their place. */
+export function requireUtf8(file: string, stored: Uint8Array | undefined) {
+  if (stored && !isUtf8(stored)) throw new Error(otherEncoding(file))
+}
+
 export const localFileSteps: FileSteps = {
   path,
   globalConfigDirectory: async () => canonicalGlobalConfigDirectory(),
   read: (file) => unlessMissing(readFile(file, "utf8")),
   async replace(file, text) {
+    requireUtf8(file, await unlessMissing(readFile(file)))
     try {
       await mkdir(path.dirname(file), { recursive: true })
       await writeAtomic(file, text)

@@ -1,5 +1,6 @@
 // The skills in the user's global skill folder. An exact copy of a library skill can be removed but not edited; any
 // other skill is the user's own, which can be edited but is never removed. Links are not followed here.
+import { isUtf8 } from "node:buffer"
 import { readdir, readFile, rm } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { sha256 } from "@zodezidez/core/util/hash"
@@ -57,7 +58,11 @@ export async function readCustomSkill(
   const path = await customSkillPath(name, globalDirectory)
   if (!path) return unavailable(NOT_FOUND)
   if (await isExactCuratedSkill(dirname(path))) return unavailable("Навыки из библиотеки редактировать нельзя")
-  const markdown = await readFile(path, "utf8").catch(() => "")
+  const markdown = await readFile(path).then(
+    // In another encoding its letters would be lost in the edited text.
+    (stored) => (isUtf8(stored) ? stored.toString() : ""),
+    () => "",
+  )
   if (!markdown) return unavailable("Не удалось прочитать пользовательский навык")
   return { status: "ready", name, path, markdown, revision: sha256(markdown) }
 }

@@ -8,6 +8,9 @@ export const unreadableSettings = (path: string) => `Файл настроек �
 export const unwritableFile = (path: string) =>
   `Не удалось записать файл ${path}. Проверьте права доступа и свободное место на диске.`
 
+export const otherEncoding = (path: string) =>
+  `Файл ${path} сохранён не в кодировке UTF-8. Пересохраните его в UTF-8, чтобы изменить.`
+
 const quoted = (keys: readonly unknown[]) => keys.map((key) => `«${key}»`).join(", ")
 
 /** Nothing for a fault that lies in no single setting. */

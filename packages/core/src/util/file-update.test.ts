@@ -53,9 +53,13 @@ it.effect("changes of one file wait for each other, whatever path names it", () 
   }),
 )
 
-it.effect("doesn't take an unreadable file for an empty one", () =>
+it.effect("writes nothing over a file that it can't read", () =>
   Effect.gen(function* () {
-    const error = yield* Effect.flip(updateFile(folder(), () => Effect.succeed("text")))
-    expect(error._tag).toBe("FileUpdateError")
+    const file = join(folder(), "latin")
+    writeFileSync(file, "caf\xE9", "latin1")
+    for (const path of [folder(), file]) {
+      const error = yield* Effect.flip(updateFile(path, () => Effect.succeed("text")))
+      expect(error._tag).toBe("FileUpdateError")
+    }
   }),
 )

@@ -20,6 +20,16 @@ export const withFileLock =
       (target) => withRealPathLock(target)(effect),
     )
 
+export interface UpdateOptions extends WriteOptions {
+  /** Takes bytes that are no UTF-8 for text too, though what they say is lost in it. */
+  readonly isLenient?: boolean
+}
+
+const readText = async (path: string, { isLenient = false }: UpdateOptions) => {
+  const bytes = await unlessMissing(readFile(path))
+  return bytes && new TextDecoder("utf-8", { fatal: !isLenient, ignoreBOM: true }).decode(bytes)
+}
+
 /**
  * Reads a file, changes its text and replaces it, under the file's lock. A missing file is `undefined`; any other
  * failure to read ends the update, so that nothing is written over a file that could not be read. Returning
@@ -28,10 +38,10 @@ export const withFileLock =
 export const updateFile = <E, R>(
   path: string,
   change: (text: string | undefined) => Effect.Effect<string | undefined, E, R>,
-  options: WriteOptions = {},
+  options: UpdateOptions = {},
 ): Effect.Effect<void, E | UpdateError, R> =>
   Effect.gen(function* () {
-    const text = yield* attempt(path, () => unlessMissing(readFile(path, "utf8")))
+    const text = yield* attempt(path, () => readText(path, options))
     const next = yield* change(text)
     if (next !== undefined) yield* attempt(path, () => writeAtomic(path, next, options))
   }).pipe(Effect.uninterruptible, withFileLock(path))

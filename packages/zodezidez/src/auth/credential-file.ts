@@ -22,5 +22,6 @@ export const updateMembers = (file: string, change: (members: Members) => Member
       if (!members) yield* setAside(file)
       return JSON.stringify(next, null, 2)
     }),
-    { mode },
+    // Damage may have left any bytes.
+    { mode, isLenient: true },
   )

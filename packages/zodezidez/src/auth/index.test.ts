@@ -76,12 +76,13 @@ it("loses no change when many write at once, in this process and others", async 
 })
 
 it("sets a damaged file aside, and writes nothing when it can't read", async () => {
-  writeFileSync(file, '{"openai":')
+  const damaged = Buffer.from('{"openai":\xFF', "latin1")
+  writeFileSync(file, damaged)
   expect(await run(all())).toEqual({})
   await run(set("new", api("key")))
   expect(stored()).toEqual({ new: api("key") })
   const aside = readdirSync(Global.Path.data).find((name) => name.startsWith("auth.json."))!
-  expect(readFileSync(join(Global.Path.data, aside), "utf8")).toBe('{"openai":')
+  expect(readFileSync(join(Global.Path.data, aside))).toEqual(damaged)
 
   rmSync(file)
   mkdirSync(file)

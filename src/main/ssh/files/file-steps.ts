@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto"
 import { posix } from "node:path"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
-import type { FileSteps } from "../../config-files/file-steps.ts"
+import { type FileSteps, requireUtf8 } from "../../config-files/file-steps.ts"
 import { unwritableFile } from "../../util/file-fault.ts"
 import { isDone, isRefusal, type Sftp, unlessAbsent, unlessRefused } from "../connection/sftp.ts"
 import type { OpenSession } from "./sessions.ts"
@@ -29,7 +29,8 @@ async function makeFolders(sftp: Sftp, folder: string): Promise<void> {
 async function replace(sftp: Sftp, file: string, text: string) {
   const target = await realTarget(sftp, file)
   const old = await unlessAbsent(sftp.lstat(target))
-  if (!old) await makeFolders(sftp, posix.dirname(target))
+  if (old) requireUtf8(file, await sftp.readFile(target))
+  else await makeFolders(sftp, posix.dirname(target))
   const mode = old && old.mode & 0o7777
   const temporary = `${target}.${randomUUID()}.tmp`
   try {

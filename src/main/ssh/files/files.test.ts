@@ -1,5 +1,15 @@
 import { spawnSync } from "node:child_process"
-import { chmodSync, existsSync, linkSync, lstatSync, readdirSync, statSync, symlinkSync, truncateSync } from "node:fs"
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  readdirSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs"
 import { join } from "node:path"
 import { at, type Files, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { hasSmallDisk, NO_SMALL_DISK, smallDiskArguments } from "@zodezidez/core/testing/small-disk"
@@ -193,6 +203,8 @@ describe.skipIf(!hasSshd)(`the files of a remote project (${NO_SSHD})`, () => {
     // It leaves no room for a temporary name beside it.
     const unwritable = inside("x".repeat(250))
     await expect(steps.replace(unwritable, "")).rejects.toThrow(`Не удалось записать файл ${unwritable}.`)
+    writeFileSync(inside("latin"), "caf\xE9", "latin1")
+    await expect(steps.replace(inside("latin"), "")).rejects.toThrow("сохранён не в кодировке UTF-8")
     expect(await steps.globalConfigDirectory()).toBe(join(host.home, ".velto-code/config", id))
   })
 

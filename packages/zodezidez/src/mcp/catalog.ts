@@ -4,6 +4,7 @@ import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.js"
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { errorMessage, toError } from "@zodezidez/core/util/error-format"
+import { sha256 } from "@zodezidez/core/util/hash"
 import { Effect } from "effect"
 
 export const DEFAULT_TIMEOUT = 30_000
@@ -12,6 +13,17 @@ export const MAX_LIST_PAGES = 1000
 export const sanitize = (text: string) => text.replace(/[^A-Za-z0-9_-]/g, "_")
 
 export const toolName = (server: string, tool: string) => `${sanitize(server)}_${sanitize(tool)}`
+
+/**
+ * The tools of a server, by the names that models call them by. There the names of two servers can look alike, as those of
+ * one length in Cyrillic do. Then all but the first get a mark, and every tool tells whose it is.
+ */
+export const byToolName = (server: string, servers: ReadonlyArray<string>, tools: ReadonlyArray<Tool>) => {
+  const alike = servers.filter((name) => sanitize(name) === sanitize(server))
+  const key = alike[0] === server ? server : `${server}_${sha256(server).slice(0, 4)}`
+  const tell = (tool: Tool) => ({ ...tool, description: `${server}: ${tool.description ?? tool.name}` })
+  return tools.map((tool) => [toolName(key, tool.name), alike.length > 1 ? tell(tool) : tool] as const)
+}
 
 /** The first ":" of a key ends the server's name, so the name itself has none. */
 const escapeServer = (server: string) => server.replaceAll("%", "%25").replaceAll(":", "%3A")

@@ -59,6 +59,23 @@ it.live("offers what a local server has", () =>
   }).pipe(Effect.provide(server())),
 )
 
+it.live("keeps servers apart whose names look alike to a model", () =>
+  Effect.gen(function* () {
+    const { run } = project({ прод: stdioServer, тест: stdioServer })
+    yield* run(
+      Effect.gen(function* () {
+        const offered = yield* tools()
+        expect(offered._____roots).toMatchObject({
+          client: (yield* clients()).прод,
+          def: { description: "прод: roots" },
+        })
+        expect(offered._____e34f_roots).toMatchObject({ client: (yield* clients()).тест })
+        expect((yield* instructions()).flatMap((server) => server.tools).sort()).toEqual(Object.keys(offered).sort())
+      }),
+    )
+  }).pipe(Effect.provide(server())),
+)
+
 it.live("keeps this server's secrets from local servers, and gives them their own", () =>
   Effect.gen(function* () {
     vi.stubEnv("ZODEZIDEZ_SERVER_PASSWORD", "secret")

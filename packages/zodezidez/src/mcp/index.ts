@@ -142,7 +142,10 @@ export const make = Effect.gen(function* () {
   })
 
   const connections = (servers: Servers.Servers) =>
-    [...servers.byName].flatMap(([name, { connection }]) => (connection ? [{ name, ...connection }] : []))
+    [...servers.byName].flatMap(([name, { connection }]) => {
+      if (!connection) return []
+      return [{ name, ...connection, tools: McpCatalog.byToolName(name, [...servers.byName.keys()], connection.tools) }]
+    })
 
   /** Asks every connected server, or the one named, for what it has of a kind. */
   const collect = Effect.fnUntraced(function* <Item extends { readonly name: string }>(
@@ -201,9 +204,7 @@ export const make = Effect.gen(function* () {
       InstanceState.use(state, (servers) =>
         connections(servers)
           .flatMap(({ name, instructions, tools }) =>
-            instructions
-              ? [{ name, instructions, tools: tools.map((tool) => McpCatalog.toolName(name, tool.name)) }]
-              : [],
+            instructions ? [{ name, instructions, tools: tools.map(([key]) => key) }] : [],
           )
           .sort((a, b) => a.name.localeCompare(b.name)),
       ),
@@ -214,10 +215,7 @@ export const make = Effect.gen(function* () {
         connections(servers),
         Effect.fnUntraced(function* ({ name, client, tools }) {
           const timeout = yield* requestTimeout(servers, name)
-          return tools.map((def): [string, ToolEntry] => [
-            McpCatalog.toolName(name, def.name),
-            { def, client, timeout },
-          ])
+          return tools.map(([key, def]): [string, ToolEntry] => [key, { def, client, timeout }])
         }),
       )
       return Object.fromEntries(entries.flat())

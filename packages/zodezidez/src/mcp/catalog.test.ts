@@ -15,6 +15,11 @@ import * as McpCatalog from "./catalog.ts"
 it("names tools and resources by their servers", () => {
   expect(McpCatalog.toolName("my.server", "read file")).toBe("my_server_read_file")
   expect(McpCatalog.toolName("files.local", "get-data")).toBe("files_local_get-data")
+  const long = ["read", "write"].map((tool) =>
+    McpCatalog.toolName("io.github.someone-files", `${"a".repeat(50)}${tool}`),
+  )
+  expect(long.map((name) => name.length)).toEqual([64, 64])
+  expect(new Set(long).size).toBe(2)
 })
 
 /** A client of a server that has these pages of tools and answers every call alike. */

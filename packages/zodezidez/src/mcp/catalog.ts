@@ -12,7 +12,15 @@ export const MAX_LIST_PAGES = 1000
 
 export const sanitize = (text: string) => text.replace(/[^A-Za-z0-9_-]/g, "_")
 
-export const toolName = (server: string, tool: string) => `${sanitize(server)}_${sanitize(tool)}`
+/** Many model servers refuse each request that has a longer name in it, and so every prompt. */
+const LONGEST_TOOL_NAME = 64
+
+export const toolName = (server: string, tool: string) => {
+  const name = `${sanitize(server)}_${sanitize(tool)}`
+  if (name.length <= LONGEST_TOOL_NAME) return name
+  const mark = `_${sha256(name).slice(0, 8)}`
+  return name.slice(0, LONGEST_TOOL_NAME - mark.length) + mark
+}
 
 /**
  * The tools of a server, by the names that models call them by. There the names of two servers can look alike, as those of

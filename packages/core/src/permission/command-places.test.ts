@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process"
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
-import { expect, it } from "vitest"
+import { expect, it, vi } from "vitest"
 import { Path } from "../global.ts"
 import { folderWith } from "../testing/tools.ts"
 import { touchCommands } from "./command-places.ts"
@@ -28,6 +28,7 @@ const makeProject = () => {
     git(each, "-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "-m", "a")
   }
   git(project, "config", "include.path", "../shared/git-settings")
+  git(project, "config", "core.hooksPath", "shared/hooks")
   git(project, "submodule", "--quiet", "add", join(root, "library"), "vendor/library")
   git(project, "worktree", "add", "--quiet", join(root, "tree"))
   git(root, "init", "--quiet", "--separate-git-dir", join(root, "settings"), join(root, "apart"))
@@ -85,6 +86,7 @@ it.each([
   ...["shared/agent/build.md", "scripts/check", "src/plugin.ts"],
   // The configuration takes in its text.
   "docs/a.md",
+  ...["shared/hooks/pre-push", ".husky/pre-commit", "vendor/bin/pint", ".venv/bin/python", ".bashrc"],
   ...started,
 ])("%s decides what runs", async (path) => expect(await touches(path)).toBe(true))
 
@@ -103,6 +105,18 @@ it("counts the system's own folders, but not what is the user's in them", async 
   for (const path of paths) expect(await touchCommands([path], surroundings)).toBe(true)
   const plain = [join(Path.data, "worktree", "a", "b"), join(Path.data, "plans", "a.md"), join(Path.tmp, "a")]
   expect(await touchCommands(plain, surroundings)).toBe(false)
+})
+
+it("counts what is hidden in the home folder, but not the project that lies there", async () => {
+  const home = folderWith({ ".cargo/env": "", "dots/aliases": "", ".config/editor/a": "", "notes/a": "" })
+  symlinkSync("dots/aliases", join(home, ".aliases"))
+  vi.stubEnv("ZODEZIDEZ_TEST_HOME", home)
+  const touchesFrom = (folder: string, path: string) =>
+    touchCommands([join(home, path)], { ...surroundings, directory: join(home, folder) })
+  for (const path of [".cargo/env", "dots/aliases", ".config/editor/a"]) expect(await touchesFrom("", path)).toBe(true)
+  expect(await touchesFrom("", "notes/a")).toBe(false)
+  expect(await touchesFrom(".config/editor", ".config/editor/a")).toBe(false)
+  vi.unstubAllEnvs()
 })
 
 it("sees a folder of Git come up that is written piece by piece, or at once", async () => {

@@ -27,8 +27,16 @@ const plain = (name: string) =>
     .replace(/[. ]+$/, "")
     .toUpperCase()
 
-/** Formatters and language servers are started from `node_modules`, after an edit too. */
-const telling = new Set([".GIT", ".GITCONFIG", "ZODEZIDEZ.JSON", "ZODEZIDEZ.JSONC", "SKILL.MD", "NODE_MODULES"])
+const telling = new Set([
+  ...[".GIT", ".GITCONFIG", "ZODEZIDEZ.JSON", "ZODEZIDEZ.JSONC", "SKILL.MD"],
+  // Formatters and language servers are started from these, after an edit too.
+  ...["NODE_MODULES", ".VENV", "VENV"],
+  // It keeps the scripts beside the folder that Git knows as that of the hooks.
+  ".HUSKY",
+  // The shell reads them before each command of the agent.
+  ...[".BASHRC", ".BASH_ALIASES", ".BASH_LOGIN", ".BASH_PROFILE", ".PROFILE"],
+  ...[".ZSHENV", ".ZPROFILE", ".ZSHRC", ".ZLOGIN"],
+])
 
 /** Whether a path leads to such a place by its names alone. Plans are mere texts. */
 const hasTellingName = (path: string) => {
@@ -64,6 +72,17 @@ const includedBy = async (file: string): Promise<ReadonlyArray<string>> => {
   )
 }
 
+/**
+ * What is hidden in the home folder: the settings of the user's programs. The shell's own start-up files take others in.
+ * The folder that is worked in may lie there itself.
+ */
+const homeSettings = async (directory: string) => {
+  const names = await readdir(Path.home).catch(() => [])
+  const hidden = names.filter((name) => name.startsWith(".")).map((name) => join(Path.home, name))
+  const [own, ...paths] = await realPaths([directory, ...hidden])
+  return paths.filter((path) => !contains(path, own!))
+}
+
 /** The real places of what has no telling name, and of that which links bring in; and what is harmless in them. */
 const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const above = [...ancestors(directory), Path.home]
@@ -79,12 +98,15 @@ const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const own = ["plans", "repos", "worktree"].map((name) => join(Path.data, name))
   return {
     places: await realPaths([
+      ...(await homeSettings(directory)),
       gitSettings,
       Path.data,
       Path.state,
       Path.cache,
       ...settings,
       ...files,
+      // A formatter for PHP.
+      ...["bin", "laravel/pint"].flatMap((name) => inEach(join("vendor", name))),
       ...plugins,
       ...(await startedFiles(programs, directory)),
       ...links.flat(),

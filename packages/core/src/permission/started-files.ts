@@ -1,5 +1,5 @@
 // The files behind the commands that the server starts by itself: MCP servers, formatters and language servers, as the
-// configuration tells it to, and the filters of Git, which every recorded state of the project passes.
+// configuration tells it to, and what Git runs: the filters, which every recorded state of the project passes, and hooks.
 import { execFile } from "node:child_process"
 import { stat } from "node:fs/promises"
 import { resolve } from "node:path"
@@ -7,7 +7,7 @@ import { promisify } from "node:util"
 import { invocation } from "../git/invocation.ts"
 import { Path } from "../global.ts"
 import { isPlainObject } from "../util/merge.ts"
-import { ancestors, expandHome } from "../util/path.ts"
+import { ancestors, contains, expandHome } from "../util/path.ts"
 
 /** The settings of either generation that hold such commands. */
 export interface Programs {
@@ -34,31 +34,41 @@ const isFile = (path: string) =>
     () => false,
   )
 
-/** The filters of a folder's repository, and the files that its settings come from: they may include one of the project. */
-const gitCommands = async (directory: string): Promise<ReadonlyArray<Command>> => {
+/** What Git runs by the settings of a folder's repository. The app's own Git runs it too. */
+const startedByGit = async (directory: string) => {
   const { args, env } = invocation(["config", "--list", "--show-origin", "-z"], {})
   const options = { cwd: directory, env: { ...process.env, ...env }, maxBuffer: Number.POSITIVE_INFINITY }
   // Without Git, no filter runs either.
   const { stdout } = await promisify(execFile)("git", [...args], options).catch(() => ({ stdout: "" }))
   // Each setting is two items: the file that it is in, and its name with its value.
   const items = stdout.split("\0")
-  const command = items.flatMap((item, index) => {
-    if (index % 2 === 0) return item.startsWith("file:") ? [item.slice("file:".length)] : []
-    return item.startsWith("filter.") ? [item.slice(item.indexOf("\n") + 1)] : []
-  })
+  const after = (start: string, place: 0 | 1) =>
+    items.filter((item, index) => index % 2 === place && item.startsWith(start)).map((item) => item.slice(start.length))
+  const command = [...new Set([...after("file:", 0), ...after("filter.", 1), ...after("merge.", 1)])]
   // Git starts them in the top folder of the worktree.
-  return [...ancestors(directory)].map((cwd) => ({ command: [...new Set(command)], cwd }))
+  const tops = [...ancestors(directory)]
+  const hooks = after("core.hookspath\n", 1).flatMap((path) =>
+    tops.map((top) => resolve(top, expandHome(path, Path.home))),
+  )
+  return {
+    commands: tops.map((cwd): Command => ({ command, cwd })),
+    // Where hooks lie among everything else, the folder says nothing about a file.
+    hooks: hooks.filter((path) => !contains(path, directory)),
+  }
 }
 
-/** Whatever file a command names, such as the script that its program runs. An argument may be a whole line of a shell. */
+/**
+ * Whatever file a command names, such as the script that its program runs, and the folders of hooks. An argument may be
+ * a whole line of a shell.
+ */
 export const startedFiles = async (programs: ReadonlyArray<Programs>, directory: string) => {
   const configured = programs.flatMap(({ mcp, formatter, lsp }) => commandsIn({ mcp, formatter, lsp }))
-  const commands = [...configured, ...(await gitCommands(directory))]
-  const paths = commands.flatMap(({ command, cwd = "" }) =>
+  const git = await startedByGit(directory)
+  const paths = [...configured, ...git.commands].flatMap(({ command, cwd = "" }) =>
     command
       .flatMap((argument) => [argument, ...argument.split(/[\s"'=;&|<>()]+/)])
       .map((word) => resolve(directory, cwd, expandHome(word, Path.home))),
   )
   const found = await Promise.all(paths.map(isFile))
-  return paths.filter((_, index) => found[index])
+  return [...paths.filter((_, index) => found[index]), ...git.hooks]
 }

@@ -63,8 +63,12 @@ describe("a command", () => {
     process.env.SHARED = "server"
     process.env.ZODEZIDEZ_SERVER_PASSWORD = "secret"
     return Effect.gen(function* () {
-      const { output } = yield* call({ command: 'pwd; echo "$SHARED[$ZODEZIDEZ_SERVER_PASSWORD]"', workdir: "src" })
+      const command = 'pwd; echo "$SHARED[$ZODEZIDEZ_SERVER_PASSWORD]"'
+      const asked: Array<unknown> = []
+      const ask = ({ metadata }: Tool.PermissionRequest) => Effect.sync(() => void asked.push(metadata))
+      const { output } = yield* call({ command, workdir: "src" }, { ask })
       expect(output).toBe(`${join(directory, "src")}\nplugin[]\n`)
+      expect(asked).toEqual([{ command, workdir: "src" }])
       const error = yield* Effect.flip(call({ command: "true", workdir: "missing" }))
       expect(error.message).toContain("missing")
     })

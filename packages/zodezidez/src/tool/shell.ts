@@ -1,4 +1,5 @@
 // The shell tool: runs one command line in the user's shell, once everything in it is permitted.
+import { relative } from "node:path"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import * as AppProcess from "@zodezidez/core/process"
 import * as Shell from "@zodezidez/core/shell"
@@ -57,7 +58,8 @@ export const ShellTool = Tool.define(
             workdir === undefined ? instance.directory : yield* Scan.resolvePath(workdir, instance.directory, shell)
           // Before the scan, which asks for assignments to the variables that the command inherits.
           const env = yield* shellEnv(context, cwd)
-          yield* Scan.ask(context, yield* Scan.collect(command, cwd, shell, instance, env), command)
+          const scan = yield* Scan.collect(command, cwd, shell, instance, env)
+          yield* Scan.ask(context, scan, command, relative(instance.directory, cwd))
           return yield* run({ shell, command, cwd, env, timeout }, context)
         }, Effect.provideContext(services)),
       }

@@ -148,6 +148,8 @@ export const ask = Effect.fn("ShellTool.ask")(function* (
   context: Pick<ToolContext, "ask">,
   scan: Scan,
   command: string,
+  /** Where it runs, as seen from the project's folder, when that is another one. */
+  workdir?: string,
 ) {
   const directories = [...scan.dirs]
   if (directories.length > 0) {
@@ -157,5 +159,6 @@ export const ask = Effect.fn("ShellTool.ask")(function* (
   }
   if (scan.patterns.size === 0) return
   const [patterns, always] = [[...scan.patterns], [...scan.always]]
-  yield* context.ask({ permission: ShellID.ToolID, patterns, always, metadata: { command } })
+  const metadata = { command, ...(workdir && { workdir }) }
+  yield* context.ask({ permission: ShellID.ToolID, patterns, always, metadata })
 })

@@ -86,7 +86,7 @@ it.each([
   ...["shared/agent/build.md", "scripts/check", "src/plugin.ts"],
   // The configuration takes in its text.
   "docs/a.md",
-  ...["shared/hooks/pre-push", ".husky/pre-commit", "vendor/bin/pint", ".venv/bin/python", ".bashrc"],
+  ...["shared/hooks/pre-push", ".husky/pre-commit", "vendor/bin/pint", ".venv/bin/python"],
   ...started,
 ])("%s decides what runs", async (path) => expect(await touches(path)).toBe(true))
 
@@ -113,7 +113,8 @@ it("counts what is hidden in the home folder, but not the project that lies ther
   vi.stubEnv("ZODEZIDEZ_TEST_HOME", home)
   const touchesFrom = (folder: string, path: string) =>
     touchCommands([join(home, path)], { ...surroundings, directory: join(home, folder) })
-  for (const path of [".cargo/env", "dots/aliases", ".config/editor/a"]) expect(await touchesFrom("", path)).toBe(true)
+  for (const path of [".bashrc", ".cargo/env", "dots/aliases", ".config/editor/a"])
+    expect(await touchesFrom("", path)).toBe(true)
   expect(await touchesFrom("", "notes/a")).toBe(false)
   expect(await touchesFrom(".config/editor", ".config/editor/a")).toBe(false)
   vi.unstubAllEnvs()

@@ -1,7 +1,7 @@
 // The places from which this system takes permission rules, commands and code, and the folders of Git, which runs what
 // their settings and hooks say. Who may write there may run commands, and so needs what it takes to run one.
 import { access, readdir, readFile } from "node:fs/promises"
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join, relative, resolve, sep } from "node:path"
 import { Flag } from "../flag/flag.ts"
 import { Path } from "../global.ts"
 import { ancestors, contains, expandHome } from "../util/path.ts"
@@ -33,9 +33,6 @@ const telling = new Set([
   ...["NODE_MODULES", ".VENV", "VENV"],
   // It keeps the scripts beside the folder that Git knows as that of the hooks.
   ".HUSKY",
-  // The shell reads them before each command of the agent.
-  ...[".BASHRC", ".BASH_ALIASES", ".BASH_LOGIN", ".BASH_PROFILE", ".PROFILE"],
-  ...[".ZSHENV", ".ZPROFILE", ".ZSHRC", ".ZLOGIN"],
 ])
 
 /** Whether a path leads to such a place by its names alone. Plans are mere texts. */
@@ -73,18 +70,22 @@ const includedBy = async (file: string): Promise<ReadonlyArray<string>> => {
 }
 
 /**
- * What is hidden in the home folder: the settings of the user's programs. The shell's own start-up files take others in.
- * The folder that is worked in may lie there itself.
+ * What is hidden in the home folder, or will be once the files are written: the settings of the user's programs. The
+ * shell reads some of them before each command of the agent. The folder that is worked in may lie there itself.
  */
-const homeSettings = async (directory: string) => {
-  const names = await readdir(Path.home).catch(() => [])
-  const hidden = names.filter((name) => name.startsWith(".")).map((name) => join(Path.home, name))
-  const [own, ...paths] = await realPaths([directory, ...hidden])
-  return paths.filter((path) => !contains(path, own!))
+const homeSettings = async (directory: string, written: ReadonlyArray<string>) => {
+  const [home, own] = (await realPaths([Path.home, directory])) as [string, string]
+  const names = [
+    ...(await readdir(home).catch(() => [])),
+    ...written.map((path) => relative(home, path).split(sep)[0]!),
+  ]
+  const hidden = [...new Set(names)].filter((name) => name.startsWith(".") && name !== "..")
+  const paths = await realPaths(hidden.map((name) => join(home, name)))
+  return paths.filter((path) => !contains(path, own))
 }
 
 /** The real places of what has no telling name, and of that which links bring in; and what is harmless in them. */
-const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
+const findPlaces = async ({ directory, plugins, programs }: Surroundings, written: ReadonlyArray<string>) => {
   const above = [...ancestors(directory), Path.home]
   const inEach = (name: string) => above.map((folder) => join(folder, name))
   const given = [Flag.RODEZARUR_OZIRUZ_IDI, Flag.ZODEZIDEZ_CONFIG].filter((path) => path !== undefined)
@@ -98,7 +99,7 @@ const findPlaces = async ({ directory, plugins, programs }: Surroundings) => {
   const own = ["plans", "repos", "worktree"].map((name) => join(Path.data, name))
   return {
     places: await realPaths([
-      ...(await homeSettings(directory)),
+      ...(await homeSettings(directory, written)),
       gitSettings,
       Path.data,
       Path.state,
@@ -141,7 +142,7 @@ export const touchCommands = async (paths: ReadonlyArray<string>, surroundings: 
   const folders = await realPaths(paths.map(dirname))
   const targets = [...(await realPaths(paths)), ...paths.map((path, index) => join(folders[index]!, basename(path)))]
   if (targets.some(hasTellingName)) return true
-  const { places, harmless } = await findPlaces(surroundings)
+  const { places, harmless } = await findPlaces(surroundings, targets)
   const isHarmless = (path: string, place: string) =>
     harmless.some((folder) => contains(place, folder) && contains(folder, path))
   if (targets.some((path) => places.some((place) => contains(place, path) && !isHarmless(path, place)))) return true

@@ -34,11 +34,12 @@ test("the first four hints get marks, and a picture uses none", async () => {
   expect(marks).toEqual([mark, { ...mark, ttl: "1h" }, mark, undefined, mark, undefined])
 })
 
-test("reasoning without a signature and empty text are left out, and a message that is empty then", async () => {
+test("unsigned reasoning, blank text and last thoughts are left out, and a message that is empty then", async () => {
   const unsigned = { type: "reasoning", text: "hm" } as const
   const sent = [
     Message.assistant(unsigned),
-    Message.assistant([unsigned, call("1"), call("2")]),
+    Message.assistant([{ ...unsigned, providerMetadata: { anthropic: { signature: "s" } } }, Message.text(" ")]),
+    Message.assistant([unsigned, Message.text("\n\n"), call("1"), call("2")]),
     pictured("1"),
     failed("2"),
     update,

@@ -41,6 +41,7 @@ test.each([
     { type: "tool-call", ...hosted, input: {} },
     ToolResultPart.make({ ...hosted, result: {} }),
     Message.text("y"),
+    reasoning("cut off", { itemId: "last", reasoningEncryptedContent: "E" }),
   ])
   expect((await lowered(route, { messages: [answer], providerOptions: { openai: { store } } })).input).toEqual(input)
 })

@@ -99,6 +99,10 @@ export const supportedContent = <Type extends PartType>(
   throw unsupportedContent(label, role, types)
 }
 
+/** Some APIs refuse an answer that ends with its thoughts, as one does that was cut off or fell silent there. */
+export const withoutLastThoughts = (content: ReadonlyArray<ContentPart>) =>
+  content.slice(0, content.findLastIndex(({ type }) => type !== "reasoning") + 1)
+
 /** Escaped, so that the text can't close its own envelope. */
 export const wrapSystemUpdate = (parts: ReadonlyArray<{ readonly text: string }>) => {
   const text = joinText(parts).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;")

@@ -120,6 +120,13 @@ it("gives what a provider attached back to the same model only", async () => {
   expect(JSON.stringify(sent("m", { error: { type: "unknown", message: "" } }))).not.toContain("signature")
 })
 
+it("gives an invented tool a name that every provider takes", async () => {
+  const invented = call("c", { name: "functions.read" })
+  const { message } = await run([invented, finish], () => Effect.succeed({ result: { type: "error", value: "none" } }))
+  const own = [{ id: "c", name: "functions_read" }]
+  expect(toLLMMessages([message], { id: "m", provider: "p" })).toMatchObject([{ content: own }, { content: own }])
+})
+
 it("gives a model that wants thoughts some for every step, also for another model's", async () => {
   const { message } = await run([call("c"), finish], () => Effect.succeed({ result: { type: "text", value: "own" } }))
   const sent = async (id: string) =>

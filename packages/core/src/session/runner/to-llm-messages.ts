@@ -26,10 +26,13 @@ ${recent}
 
 const parseJson = Option.liftThrowable((text: string): unknown => JSON.parse(text))
 
+/** A model may have called a tool of its own invention, by a name that providers refuse to take back. */
+const takenBack = (name: string) => name.replace(/[^a-zA-Z0-9_-]/g, "_")
+
 const toolCall = ({ id, name, state, provider }: SessionMessage.AssistantTool, reuse: boolean): ContentPart => ({
   type: "tool-call",
   id,
-  name,
+  name: takenBack(name),
   input: state.status === "pending" ? Option.getOrElse(parseJson(state.input), () => state.input) : state.input,
   providerExecuted: provider?.executed,
   providerMetadata: reuse ? provider?.metadata : undefined,
@@ -43,7 +46,7 @@ const toolResult = ({ id, name, state, provider }: SessionMessage.AssistantTool,
   return [
     ToolResultPart.make({
       id,
-      name,
+      name: takenBack(name),
       result: provider?.executed && state.result !== undefined ? state.result : own,
       resultType: state.status === "error" ? "error" : "json",
       providerExecuted: provider?.executed,

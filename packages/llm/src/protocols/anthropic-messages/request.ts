@@ -1,7 +1,7 @@
 // Lowers a request into the body of a Messages call. Cache marks are granted in the order in which the API reads the
 // prompt: tools, system, conversation.
 import { Effect, Predicate } from "effect"
-import type { MediaPart, Message, TextPart, ToolResultPart } from "../../schema/messages.ts"
+import type { ContentPart, MediaPart, Message, TextPart, ToolResultPart } from "../../schema/messages.ts"
 import type { CacheHint } from "../../schema/options.ts"
 import type { LLMRequest } from "../../schema/request.ts"
 import * as Shared from "../shared.ts"
@@ -54,8 +54,11 @@ const lowerServerToolResult = ({ id, name, result }: ToolResultPart): AssistantB
   throw Shared.invalidRequest(`${LABEL} does not know how to round-trip server tool result for ${name}`)
 }
 
+/** The API refuses a text of blanks alone, such as the line ends that a model writes before a call. */
+const hasContent = (part: ContentPart) => part.type !== "text" || part.text.trim() !== ""
+
 const lowerAssistantContent = (budget: Breakpoints, message: Message) =>
-  message.content.flatMap((part): AssistantBlock | [] => {
+  Shared.withoutLastThoughts(message.content.filter(hasContent)).flatMap((part): AssistantBlock | [] => {
     if (part.type === "text") return lowerText(budget, part)
     if (part.type === "reasoning") {
       // The API refuses thinking without its signature, and an interrupted turn leaves such a part for good.

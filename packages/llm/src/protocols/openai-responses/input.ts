@@ -74,7 +74,8 @@ const lowerAssistantMessage = (message: Message, stored: boolean) => {
     if (typeof encrypted === "string") item.encrypted_content = encrypted
   }
 
-  for (const part of Shared.supportedContent(LABEL, message, ASSISTANT_PARTS)) {
+  const content = Shared.withoutLastThoughts(message.content)
+  for (const part of Shared.supportedContent(LABEL, { ...message, content }, ASSISTANT_PARTS)) {
     if (part.type === "text") {
       if (!texts) {
         texts = []

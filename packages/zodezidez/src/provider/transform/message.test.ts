@@ -70,15 +70,21 @@ it("repairs halved characters wherever there is text", () => {
   expect(shaped).toContain("😀")
 })
 
-it("drops what Anthropic refuses as empty, but keeps signed reasoning", () => {
+it("drops what Anthropic refuses as empty or as an answer's end, but keeps signed reasoning", () => {
   const signed = reasoning("", { anthropic: { signature: "s" } })
   const bedrock = model("claude", { npm: "@ai-sdk/amazon-bedrock" })
-  const messages = [user(""), assistant(reasoning(" ")), assistant(signed, text("")), user()]
+  const messages = [
+    user(""),
+    assistant(reasoning(" ")),
+    assistant(signed),
+    assistant(signed, text(""), call("c")),
+    user(),
+  ]
   const [kept, last, ...rest] = message(messages, claude, {})
-  expect([kept!.content, last!.content, rest]).toEqual([[signed], "hi", []])
+  expect([kept!.content, last!.content, rest]).toEqual([[signed, call("c")], "hi", []])
   // The signature is under another package's key.
-  expect(message(messages, bedrock, {})).toHaveLength(1)
-  expect(message(messages, plain, {})).toHaveLength(4)
+  expect(message(messages, bedrock, {}).map(({ content }) => content)).toEqual([[call("c")], "hi"])
+  expect(message(messages, plain, {})).toHaveLength(5)
 })
 
 describe("tool-call ids", () => {

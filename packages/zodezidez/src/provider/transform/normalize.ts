@@ -4,6 +4,16 @@ import type { Model } from "../record.ts"
 import { type Message, type Messages, mapParts, type Part } from "./message-list.ts"
 import { claudeToolCallId, mapToolCallIds, mistralToolCallIds } from "./tool-call-id.ts"
 
+/** Their APIs refuse an answer that ends with its thoughts, as one does that was cut off or fell silent there. */
+const WANTS_MORE_THAN_THOUGHTS = new Set([
+  "@ai-sdk/anthropic",
+  "@ai-sdk/google-vertex/anthropic",
+  "@ai-sdk/amazon-bedrock",
+  "@ai-sdk/amazon-bedrock/mantle",
+  "@ai-sdk/openai",
+  "@ai-sdk/azure",
+])
+
 const MISTRAL_FAMILY = ["mistral", "devstral", "codestral", "pixtral", "mixtral"]
 
 export const normalizeMessages = (messages: Messages, model: Model): Messages => {
@@ -12,6 +22,7 @@ export const normalizeMessages = (messages: Messages, model: Model): Messages =>
   let result: Messages = messages.map(repairTexts)
   if (npm === "@ai-sdk/anthropic") result = withoutEmptyParts(result, "anthropic")
   if (npm === "@ai-sdk/amazon-bedrock") result = withoutEmptyParts(result, "bedrock")
+  if (WANTS_MORE_THAN_THOUGHTS.has(npm)) result = result.flatMap(withoutLastThoughts)
   if (id.includes("claude")) result = mapToolCallIds(result, claudeToolCallId)
   if (model.providerID === "mistral" || MISTRAL_FAMILY.some((name) => lowerID.includes(name))) {
     return answerTools(mapToolCallIds(result, mistralToolCallIds()))
@@ -57,6 +68,12 @@ const withoutEmptyParts = (messages: Messages, key: string) =>
     })
     return content.length > 0 ? [{ ...message, content }] : []
   })
+
+const withoutLastThoughts = (message: Message): Messages => {
+  if (message.role !== "assistant" || typeof message.content === "string") return [message]
+  const end = message.content.findLastIndex(({ type }) => type !== "reasoning") + 1
+  return end > 0 ? [{ ...message, content: message.content.slice(0, end) }] : []
+}
 
 /** These models take a user message only after an answer to the tools. */
 const answerTools = (messages: Messages) =>

@@ -123,8 +123,8 @@ const fromAssistant = (info: V1.Assistant, parts: ReadonlyArray<V1.Part>, model:
   const convert = (part: V1.Part): ReadonlyArray<EntryPart> => {
     switch (part.type) {
       case "text":
-        // A signed answer must keep the places of its parts, and providers refuse empty ones.
-        return [{ type: "text", text: part.text || (isSigned ? " " : ""), ...provider(part.metadata) }]
+        // A signed answer must keep the places of its parts, and providers refuse empty ones and mere line ends.
+        return [{ type: "text", text: part.text.trim() ? part.text : isSigned ? " " : "", ...provider(part.metadata) }]
       case "step-start":
         return [{ type: "step-start" }]
       case "reasoning":

@@ -177,8 +177,23 @@ describe("afterwards", () => {
   )
 })
 
+const refusal = { status: 400, body: { error: { message: "prompt is too long" } } }
+
+it.live("a history that is too large for its summary is sent again without the middle of its long texts", () =>
+  Effect.gen(function* () {
+    models.refuse(refusal)
+    models.reply([{ text: "Summary" }])
+    const log = Array.from({ length: 60_000 }, (_, line) => line).join(" ")
+    const { outcomes, messages } = yield* compact([[`Look: ${log} Why?`, text("Hm")]])
+    expect(outcomes).toEqual(["continue"])
+    expect(texts(messages)).toContain("Summary")
+    expect(sent(0)[0]).toContain(log)
+    expect(sent(1)[0]).toMatch(/^Look: 0 1 .*\n\n\[The middle was left out to fit the context\]\n\n.* 59999 Why\?$/s)
+    expect(sent(1)[0]!.length).toBeLessThan(log.length / 2)
+  }),
+)
+
 describe("a compaction that fails", () => {
-  const refusal = { status: 400, body: { error: { message: "prompt is too long" } } }
   it.live.each([
     {
       why: "the history is too large for it",
@@ -194,7 +209,8 @@ describe("a compaction that fails", () => {
   ])("because $why says so, and is not pending any more", ({ options = {}, isSilent, error }) =>
     Effect.gen(function* () {
       if (isSilent) models.reply([{ reasoning: "Hm" }])
-      else models.refuse(refusal)
+      // Once more without the middle of long texts.
+      else for (const _ of ["whole", "shortened"]) models.refuse(refusal)
       const { outcomes, messages } = yield* compact([["First", text("Hi")]], options)
       expect(outcomes).toEqual(["stop"])
       const { info } = messages.at(-1)!

@@ -15,12 +15,13 @@ import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
+import { fit } from "./compaction/fit.ts"
 import { completedCompactions, type Selection, select, summaryText } from "./compaction/history.ts"
 import { prunable } from "./compaction/prune.ts"
 import { continuation, findReplay, replayed } from "./compaction/resume.ts"
 import { compactionOf, isPrompt } from "./message/history.ts"
 import * as MessageV2 from "./message-v2.ts"
-import { isCompactionFutile, isOverflow } from "./overflow.ts"
+import { isCompactionFutile, isOverflow, spare } from "./overflow.ts"
 import * as SessionProcessor from "./processor.ts"
 import * as Session from "./session.ts"
 import { withSessionLock } from "./session-lock.ts"
@@ -194,19 +195,28 @@ const make = Effect.gen(function* () {
     })
 
     const summary = yield* storeSummary(request, { modelID: model.success.id, providerID: model.success.providerID })
-    const processor = yield* processors.create({ assistantMessage: summary, sessionID, model: model.success })
-    const outcome = yield* processor
-      .process({
+    const summarize = Effect.fnUntraced(function* (messages: typeof converted) {
+      const processor = yield* processors.create({ assistantMessage: summary, sessionID, model: model.success })
+      return yield* processor.process({
         user: request,
         agent,
         sessionID,
         tools: {},
         system: [],
-        messages: [...converted, { role: "user", content: prompt }],
+        messages: [...messages, { role: "user", content: prompt }],
         model: model.success,
       })
+    })
+    // A prompt that nothing was done about yet is too large by itself, and its user must hear that.
+    const isWorkedOn = visible.some(({ info }) => info.role === "assistant" && info.finish)
+    const room = spare({ cfg: yield* config.get(), model: model.success, outputTokenMax: flags.outputTokenMax })
+    const outcome = yield* summarize(converted).pipe(
+      Effect.flatMap((whole) =>
+        whole === "compact" && (replay || isWorkedOn) ? summarize(fit(converted, room)) : Effect.succeed(whole),
+      ),
       // Whoever stops a compaction of their own doesn't want it with the next prompt either.
-      .pipe(Effect.onInterrupt(() => (auto ? Effect.void : giveUp(summary))))
+      Effect.onInterrupt(() => (auto ? Effect.void : giveUp(summary))),
+    )
 
     if (outcome === "compact") {
       const message = replay

@@ -46,6 +46,13 @@ export const settings = (config: ReadonlyArray<Config.Entry>) =>
     { auto: true, buffer: 20_000, keep: 8000 },
   )
 
+/** One prompt or call can be larger than the whole context. Half of that is filled then: the provider may count more. */
+const fit = (text: string, tokens: number) => {
+  const starts = Token.starts(text)
+  if (starts.length <= tokens) return text
+  return Token.withoutMiddle(text, starts, tokens / 2, "[The middle was left out to fit the context]")
+}
+
 const limitsOf = ({ model, request }: Input) => {
   const { context = 0, output = 0 } = model.route.defaults.limits ?? {}
   return { context, output: request.generation?.maxTokens ?? output }
@@ -75,10 +82,12 @@ export const make = ({ events, llm, config }: Dependencies): Interface => {
     // Refused although all of it is recent, a history still gets shorter by the results of its tools.
     const older = parts.head || (isRefused && !previous ? parts.recent : "")
     if (!older && !previous) return false
-    const texts = [previous?.recent ?? "", older].filter(Boolean)
-    const prompt = buildPrompt({ previousSummary: previous?.summary, context: texts })
+    const history = [previous?.recent, older].filter(Boolean).join("\n\n")
+    const promptFor = (text: string) => buildPrompt({ previousSummary: previous?.summary, context: [text] })
     const maxTokens = Math.min(output || SUMMARY_TOKENS, SUMMARY_TOKENS)
-    if (Token.estimate(prompt) > context - maxTokens) return false
+    const room = context - maxTokens - Token.starts(promptFor("")).length
+    if (room <= 0) return false
+    const prompt = promptFor(fit(history, room))
 
     const { sessionID, model } = input
     const data = { sessionID, messageID: SessionMessage.ID.create(), reason: "auto" } as const

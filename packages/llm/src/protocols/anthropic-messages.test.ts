@@ -61,6 +61,11 @@ test("unsigned reasoning, blank text and last thoughts are left out, and a messa
   ])
 })
 
+test("a call that another model has made keeps one id with its result, which the API takes", async () => {
+  const { messages } = await lowered(route, { messages: [Message.assistant([call("read:0")]), failed("read:0")] })
+  expect(messages).toMatchObject([{ content: [{ id: "read_0" }] }, { content: [{ tool_use_id: "read_0" }] }])
+})
+
 test.each([
   ["claude-opus-4-8", [], "user system"],
   ["claude-opus-4-8", [Message.user("b")], "user user"],

@@ -439,6 +439,15 @@ describe("a long history", () => {
     expect(content.length).toBeLessThan(20_000)
   })
 
+  it("is summed up without its middle when one prompt is larger than the window", async () => {
+    const session = await start({ ...small, limit: { context: 40_000, output: 1000 } })
+    session.script([{ text: "The gist" }], done)
+    expect(await session.say(`Look: ${"word ".repeat(100_000)}`)).toMatchObject({ content: done })
+    const [summary] = promptsOf(session.model.requests[0]!)
+    expect(summary).toMatch(/\[User\]: Look: word .*\n\n\[The middle was left out to fit the context\]\n\n.*word/s)
+    expect(summary!.length).toBeLessThan(40_000 * 5)
+  })
+
   it("stays whole when its summary breaks off; an answer that breaks off fails its step", async () => {
     const session = await start({ ...small, ...breakingOff(1, 2) })
     await session.say(long)

@@ -12,7 +12,7 @@ import * as Config from "../config/config.ts"
 import { evaluate } from "../permission/rules.ts"
 import { DIR, MAX_BYTES, MAX_LINES } from "../util/output-limits.ts"
 import { shortenFile } from "./file/read-page.ts"
-import { type Room, withoutMiddle } from "./truncate/room.ts"
+import type { Room } from "./truncate/room.ts"
 import { type Direction, type Limits, shorten } from "./truncate/shorten.ts"
 import { ToolID } from "./truncate/tool-id.ts"
 
@@ -110,7 +110,7 @@ export const make = Effect.gen(function* () {
     if (page) return page
     const outputPath: string = metadata.outputPath ?? (yield* write(text))
     const notice = `...the middle was left out to fit your context. All of it is saved to: ${outputPath}\nUse Grep to search it, or Read with offset/limit to view specific sections...`
-    const output = withoutMiddle(text, starts, granted, notice)
+    const output = Token.withoutMiddle(text, starts, granted, notice)
     return { ...result, output, metadata: { ...metadata, truncated: true, outputPath } }
   })
 

@@ -3,7 +3,6 @@
 import * as Token from "@zodezidez/core/util/token"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type { ModelMessage } from "ai"
-import { withoutMiddle } from "../../tool/truncate/room.ts"
 
 /** Texts of fewer tokens stay whole. */
 const SHORT = 500
@@ -15,7 +14,7 @@ const FIXED = new Set(["toolCallId", "providerOptions"])
 const shorten = (value: unknown, tokens: number): unknown => {
   if (typeof value === "string") {
     const starts = Token.starts(value)
-    return starts.length > tokens ? withoutMiddle(value, starts, tokens, NOTICE) : value
+    return starts.length > tokens ? Token.withoutMiddle(value, starts, tokens, NOTICE) : value
   }
   if (Array.isArray(value)) return value.map((item) => shorten(item, tokens))
   if (!isRecord(value)) return value

@@ -7,6 +7,7 @@ import * as Changes from "./git/changes.ts"
 import type { Interface } from "./git/contract.ts"
 import * as FileModes from "./git/file-modes.ts"
 import * as LeftOut from "./git/left-out.ts"
+import * as MovedIn from "./git/moved-in.ts"
 import * as Repositories from "./git/repositories.ts"
 import * as Runner from "./git/runner.ts"
 import * as SnapshotIndex from "./git/snapshot-index.ts"
@@ -29,7 +30,7 @@ const make = Effect.gen(function* () {
   const leftOut = LeftOut.make(git, fs)
   const modes = FileModes.make(git, fs)
   const seedIndex = SnapshotSeed.make(git, fs, modes)
-  const { refreshAll, ...index } = SnapshotIndex.make(git, { leftOut, modes })
+  const { refreshAll, ...index } = SnapshotIndex.make(git, { leftOut, modes, movedIn: MovedIn.make(fs) })
   const { discover, clone, remote, history, sync } = Repositories.make(git, fs)
   return Service.of({
     repo: { discover, clone, create: SnapshotRepository.make(git, fs, lock, seedIndex) },

@@ -6,6 +6,7 @@ import type { Capture, Interface } from "./contract.ts"
 import type { FileModes } from "./file-modes.ts"
 import { ignoredNames } from "./ignored.ts"
 import type { LeftOut } from "./left-out.ts"
+import type { MovedIn } from "./moved-in.ts"
 import { onRepository } from "./operation.ts"
 import { ownFolders } from "./own-folders.ts"
 import * as RecentChanges from "./recent-changes.ts"
@@ -36,7 +37,7 @@ const isBelowAny = (scopes: ReadonlyArray<string>) => {
 
 export const make = (
   git: Git,
-  { leftOut, modes }: { readonly leftOut: LeftOut; readonly modes: FileModes },
+  { leftOut, modes, movedIn }: { readonly leftOut: LeftOut; readonly modes: FileModes; readonly movedIn: MovedIn },
 ): Interface["index"] & { readonly refreshAll: RefreshAll } => {
   const recent = RecentChanges.make()
 
@@ -55,6 +56,13 @@ export const make = (
     const list = (...args: ReadonlyArray<string>) => listIn(scopes, ...args)
     const listOthers = list("ls-files", "--others", "--exclude-standard")
 
+    /** The recorded contents of files, each with its file's name. */
+    const contentsOf = (names: ReadonlyArray<string>) =>
+      Effect.map(listIn(names.map(toText), "ls-files", "--stage"), (listed) =>
+        listed.names.map((item) => [item.split(" ")[1]!, item.slice(item.indexOf("\t") + 1)] as const),
+      )
+
+    const beginning = Date.now()
     yield* leftOut.exclude(repository, ignores, [])
     const own = ownFolders(repository.worktree)
     // They may be in a seed, or come from a time when they were recorded.
@@ -87,6 +95,9 @@ export const make = (
     const skipped = new Set(fresh.filter((name) => (found.get(name)?.size ?? 0) > (limit ?? 0)))
     for (const name of skipped) found.delete(name)
 
+    const older = yield* movedIn.among(repository, scopes, untracked, found)
+    const replaced = new Map(older.length > 0 ? yield* contentsOf([...deleted, ...present]) : [])
+
     const removed = [...deleted, ...ignored, ...skipped]
     // Git would not read a hidden change.
     const forgotten = [...removed, ...hidden]
@@ -112,7 +123,13 @@ export const make = (
         ),
       )
     }
-    yield* leftOut.remember(repository, [...skipped, ...repositories, ...unreadableFolders(complaints)])
+    // What has only changed its name within the project comes back under the old one.
+    const renamed = new Set(
+      (yield* contentsOf(older)).flatMap(([object, name]) => (replaced.has(object) ? [name] : [])),
+    )
+    const foreign = older.filter((name) => !renamed.has(name))
+    yield* leftOut.remember(repository, [...skipped, ...foreign, ...repositories, ...unreadableFolders(complaints)])
+    yield* movedIn.remember(repository, scopes, beginning)
     if (skipped.size > 0) yield* leftOut.exclude(repository, ignores, [...skipped])
     return { skipped: [...skipped].map(toText) }
   })

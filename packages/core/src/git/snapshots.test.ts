@@ -410,6 +410,24 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
     }),
   )
 
+  it.effect("deletes no file that was only moved into the project's states, where nothing would bring it back", () =>
+    Effect.gen(function* () {
+      const project = repository({ ".gitignore": "*.env\n", file: "1" })
+      const move = (from: string, to: string) => renameSync(join(project.path, from), join(project.path, to))
+      project.write({ "key.env": "secret" })
+      const { capture, restore } = yield* recorded(project)
+      // The times of files lag a little.
+      yield* Effect.sleep(50)
+      const before = yield* capture()
+      move("key.env", "key.txt")
+      move("file", "renamed")
+      project.write({ new: "1" })
+      yield* capture()
+      yield* restore(before, "key.txt", "file", "renamed", "new")
+      expect(readdirSync(project.path).sort()).toEqual([".git", ".gitignore", "file", "key.txt"])
+    }),
+  )
+
   it.effect("restores nothing when it can't tell which files a state left out", () =>
     Effect.gen(function* () {
       const project = repository({ file: "1" })

@@ -50,7 +50,7 @@ export const settings = (config: ReadonlyArray<Config.Entry>) =>
 const fit = (text: string, tokens: number) => {
   const starts = Token.starts(text)
   if (starts.length <= tokens) return text
-  return Token.withoutMiddle(text, starts, tokens / 2, "[The middle was left out to fit the context]")
+  return Token.withoutMiddle(text, starts, tokens / 2)
 }
 
 const limitsOf = ({ model, request }: Input) => {

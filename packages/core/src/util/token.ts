@@ -38,8 +38,10 @@ export const starts = (text: string): ReadonlyArray<number> => {
   return found
 }
 
+const LEFT_OUT = "[The middle was left out to fit the context]"
+
 /** A text with a notice in place of its middle. `starts` says where its tokens begin, and `tokens` how many stay. */
-export const withoutMiddle = (text: string, starts: ReadonlyArray<number>, tokens: number, notice: string) => {
+export const withoutMiddle = (text: string, starts: ReadonlyArray<number>, tokens: number, notice = LEFT_OUT) => {
   const half = Math.floor(tokens / 2)
   const [head, tail] = [text.slice(0, starts[half]), half > 0 ? text.slice(starts.at(-half)) : ""]
   return [head, notice, tail].filter(Boolean).join("\n\n")

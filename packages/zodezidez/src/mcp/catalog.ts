@@ -5,18 +5,17 @@ import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.j
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 import { errorMessage, toError } from "@zodezidez/core/util/error-format"
 import { sha256 } from "@zodezidez/core/util/hash"
+import { plainName } from "@zodezidez/llm/utils/plain-name"
 import { Effect } from "effect"
 
 export const DEFAULT_TIMEOUT = 30_000
 export const MAX_LIST_PAGES = 1000
 
-export const sanitize = (text: string) => text.replace(/[^A-Za-z0-9_-]/g, "_")
-
 /** Many model servers refuse each request that has a longer name in it, and so every prompt. */
 const LONGEST_TOOL_NAME = 64
 
 export const toolName = (server: string, tool: string) => {
-  const name = `${sanitize(server)}_${sanitize(tool)}`
+  const name = `${plainName(server)}_${plainName(tool)}`
   if (name.length <= LONGEST_TOOL_NAME) return name
   const mark = `_${sha256(name).slice(0, 8)}`
   return name.slice(0, LONGEST_TOOL_NAME - mark.length) + mark
@@ -27,7 +26,7 @@ export const toolName = (server: string, tool: string) => {
  * one length in Cyrillic do. Then all but the first get a mark, and every tool tells whose it is.
  */
 export const byToolName = (server: string, servers: ReadonlyArray<string>, tools: ReadonlyArray<Tool>) => {
-  const alike = servers.filter((name) => sanitize(name) === sanitize(server))
+  const alike = servers.filter((name) => plainName(name) === plainName(server))
   const key = alike[0] === server ? server : `${server}_${sha256(server).slice(0, 4)}`
   const tell = (tool: Tool) => ({ ...tool, description: `${server}: ${tool.description ?? tool.name}` })
   return tools.map((tool) => [toolName(key, tool.name), alike.length > 1 ? tell(tool) : tool] as const)
@@ -138,7 +137,7 @@ export const fetch = <Item extends { readonly name: string }>(
   key?: (item: Item) => string,
 ): Effect.Effect<Readonly<Record<string, Listed<Item>>> | undefined> => {
   const keyOf = (item: Item) =>
-    key ? `${escapeServer(server)}:${key(item)}` : `${sanitize(server)}:${sanitize(item.name)}`
+    key ? `${escapeServer(server)}:${key(item)}` : `${plainName(server)}:${plainName(item.name)}`
   return list(client).pipe(
     Effect.map((items) => Object.fromEntries(items.map((item) => [keyOf(item), { ...item, client: server }]))),
     Effect.catch((error) =>

@@ -3,10 +3,10 @@
 import * as CodeMode from "@zodezidez/codemode/codemode"
 import { toolError } from "@zodezidez/codemode/tool-error"
 import { errorMessage } from "@zodezidez/core/util/error-format"
+import { plainName } from "@zodezidez/llm/utils/plain-name"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { Cause, Effect, Exit, Schema } from "effect"
 import * as Agent from "../agent/agent.ts"
-import * as McpCatalog from "../mcp/catalog.ts"
 import * as MCP from "../mcp/index.ts"
 import { merge, visibleTools } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
@@ -28,7 +28,7 @@ const Parameters = Schema.Struct({
 
 const visibleGroups = Effect.fnUntraced(function* (mcp: MCP.Interface, agent: Agent.Info, sessionRules: Ruleset = []) {
   const tools = visibleTools(yield* mcp.tools(), merge(agent.permission, sessionRules))
-  return groupByServer(tools, Object.keys(yield* mcp.clients()).map(McpCatalog.sanitize))
+  return groupByServer(tools, Object.keys(yield* mcp.clients()).map(plainName))
 })
 
 const describeCatalog = (groups: Groups) => {

@@ -2,6 +2,7 @@
 // only, and only when the answer was whole.
 import { type ContentPart, Message, ToolResultPart } from "@zodezidez/llm/schema/messages"
 import { ToolOutput } from "@zodezidez/llm/schema/tool-result"
+import { plainName } from "@zodezidez/llm/utils/plain-name"
 import type * as SessionMessage from "@zodezidez/schema/session-message"
 import { Option } from "effect"
 import { wantsThoughts } from "../../util/wants-thoughts.ts"
@@ -26,13 +27,11 @@ ${recent}
 
 const parseJson = Option.liftThrowable((text: string): unknown => JSON.parse(text))
 
-/** A model may have called a tool of its own invention, by a name that providers refuse to take back. */
-const takenBack = (name: string) => name.replace(/[^a-zA-Z0-9_-]/g, "_")
-
 const toolCall = ({ id, name, state, provider }: SessionMessage.AssistantTool, reuse: boolean): ContentPart => ({
   type: "tool-call",
   id,
-  name: takenBack(name),
+  // The model may have invented the tool.
+  name: plainName(name),
   input: state.status === "pending" ? Option.getOrElse(parseJson(state.input), () => state.input) : state.input,
   providerExecuted: provider?.executed,
   providerMetadata: reuse ? provider?.metadata : undefined,
@@ -46,7 +45,7 @@ const toolResult = ({ id, name, state, provider }: SessionMessage.AssistantTool,
   return [
     ToolResultPart.make({
       id,
-      name: takenBack(name),
+      name: plainName(name),
       result: provider?.executed && state.result !== undefined ? state.result : own,
       resultType: state.status === "error" ? "error" : "json",
       providerExecuted: provider?.executed,

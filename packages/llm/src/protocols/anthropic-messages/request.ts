@@ -4,6 +4,7 @@ import { Effect, Predicate } from "effect"
 import type { ContentPart, MediaPart, Message, TextPart, ToolResultPart } from "../../schema/messages.ts"
 import type { CacheHint } from "../../schema/options.ts"
 import type { LLMRequest } from "../../schema/request.ts"
+import { plainName } from "../../utils/plain-name.ts"
 import * as Shared from "../shared.ts"
 import { type Breakpoints, newBreakpoints, takeBreakpoint, warnOfDropped } from "../utils/cache.ts"
 import { IMAGE_MIMES, toolContentParts, validateMedia } from "../utils/media.ts"
@@ -37,12 +38,9 @@ const lowerContent = (budget: Breakpoints, part: TextPart | MediaPart) => {
   return { type: "image", source: { type: "base64", media_type: mime, data: base64 } } as const
 }
 
-/** Other models' calls may have ids with characters that this API refuses. */
-const lowerCallID = (id: string) => id.replace(/[^a-zA-Z0-9_-]/g, "_")
-
 const lowerToolResult = (budget: Breakpoints, part: ToolResultPart): UserBlock => ({
   type: "tool_result",
-  tool_use_id: lowerCallID(part.id),
+  tool_use_id: plainName(part.id),
   content:
     part.result.type === "content"
       ? toolContentParts(part.result.value).map((item) => lowerContent(budget, item))
@@ -70,7 +68,7 @@ const lowerAssistantContent = (budget: Breakpoints, message: Message) =>
     }
     if (part.type === "tool-call") {
       const { id, name, input } = part
-      return { type: part.providerExecuted ? "server_tool_use" : "tool_use", id: lowerCallID(id), name, input }
+      return { type: part.providerExecuted ? "server_tool_use" : "tool_use", id: plainName(id), name, input }
     }
     if (part.type === "tool-result" && part.providerExecuted) return lowerServerToolResult(part)
     throw Shared.unsupportedContent(LABEL, "assistant", ["text", "reasoning", "tool-call"])
@@ -124,7 +122,7 @@ const lowerMessages = (budget: Breakpoints, request: LLMRequest) => {
       }
       case "tool": {
         const parts = Shared.supportedContent(LABEL, message, ["tool-result"])
-        for (const part of parts) openCalls.delete(lowerCallID(part.id))
+        for (const part of parts) openCalls.delete(plainName(part.id))
         lowered.push({ role: "user", content: parts.map((part) => lowerToolResult(budget, part)) })
       }
     }

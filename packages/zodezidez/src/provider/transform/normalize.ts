@@ -1,8 +1,9 @@
 // Repairs of the message list, each for the model families that would refuse the list without it.
 import { mergeDeep } from "@zodezidez/core/util/merge"
+import { plainName } from "@zodezidez/llm/utils/plain-name"
 import type { Model } from "../record.ts"
 import { type Message, type Messages, mapParts, type Part } from "./message-list.ts"
-import { claudeToolCallId, mapToolCallIds, mistralToolCallIds } from "./tool-call-id.ts"
+import { mapToolCallIds, mistralToolCallIds } from "./tool-call-id.ts"
 
 /** Their APIs refuse an answer that ends with its thoughts, as one does that was cut off or fell silent there. */
 const WANTS_MORE_THAN_THOUGHTS = new Set([
@@ -23,7 +24,7 @@ export const normalizeMessages = (messages: Messages, model: Model): Messages =>
   if (npm === "@ai-sdk/anthropic") result = withoutEmptyParts(result, "anthropic")
   if (npm === "@ai-sdk/amazon-bedrock") result = withoutEmptyParts(result, "bedrock")
   if (WANTS_MORE_THAN_THOUGHTS.has(npm)) result = result.flatMap(withoutLastThoughts)
-  if (id.includes("claude")) result = mapToolCallIds(result, claudeToolCallId)
+  if (id.includes("claude")) result = mapToolCallIds(result, plainName)
   if (model.providerID === "mistral" || MISTRAL_FAMILY.some((name) => lowerID.includes(name))) {
     return answerTools(mapToolCallIds(result, mistralToolCallIds()))
   }

@@ -11,8 +11,6 @@ export const mapToolCallIds = (messages: Messages, rename: (id: string) => strin
     ),
   )
 
-export const claudeToolCallId = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, "_")
-
 /**
  * Exactly nine letters and digits. Where two ids of one list would become the same, the later one gets a digest of
  * itself. Histories grow at their end, so an id keeps its spelling from request to request.

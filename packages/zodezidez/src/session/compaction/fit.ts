@@ -6,7 +6,6 @@ import type { ModelMessage } from "ai"
 
 /** Texts of fewer tokens stay whole. */
 const SHORT = 500
-const NOTICE = "[The middle was left out to fit the context]"
 
 /** A result finds its call by the one, and providers check what they have signed by the other. */
 const FIXED = new Set(["toolCallId", "providerOptions"])
@@ -14,7 +13,7 @@ const FIXED = new Set(["toolCallId", "providerOptions"])
 const shorten = (value: unknown, tokens: number): unknown => {
   if (typeof value === "string") {
     const starts = Token.starts(value)
-    return starts.length > tokens ? Token.withoutMiddle(value, starts, tokens, NOTICE) : value
+    return starts.length > tokens ? Token.withoutMiddle(value, starts, tokens) : value
   }
   if (Array.isArray(value)) return value.map((item) => shorten(item, tokens))
   if (!isRecord(value)) return value

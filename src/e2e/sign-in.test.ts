@@ -3,6 +3,7 @@ import { execFile } from "node:child_process"
 import { randomUUID } from "node:crypto"
 import { existsSync, statSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 import { repository } from "@zodezidez/core/testing/git-repository"
 import { chromium } from "playwright-core"
@@ -129,7 +130,7 @@ describe("without a key store", () => {
   })
 })
 
-it("with a key store the sign-in outlasts a restart, and sign-out leaves nothing", async ({ skip }) => {
+it("with a slow key store the sign-in outlasts a restart, and sign-out leaves nothing", async ({ skip }) => {
   skip(!hasKeyStore, NO_KEY_STORE)
   const keyStore = await startKeyStore()
   onTestFinished(keyStore.stop)
@@ -139,7 +140,11 @@ it("with a key store the sign-in outlasts a restart, and sign-out leaves nothing
     endpoint: { key: `sk-${randomUUID()}` },
   })
   onTestFinished(close)
+  keyStore.pause()
   await app.restart()
+  // Longer than the key store's library waits for an answer.
+  await sleep(2_500)
+  keyStore.resume()
 
   expect(await bridge.listVeltoModels()).toHaveLength(2)
   endpoint.reply([{ text: "Снова здесь" }])

@@ -41,8 +41,12 @@ export const startKeyStore = async () => {
 
   return {
     env,
+    /** Until `resume`, it answers nothing, as on a busy machine. */
+    pause: () => keyring.kill("SIGSTOP"),
+    resume: () => keyring.kill("SIGCONT"),
     stop: () => {
-      keyring.kill()
+      // It may be paused, and would not hear a gentler one.
+      keyring.kill("SIGKILL")
       bus.kill()
     },
   }

@@ -6,6 +6,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto"
 import { mkdir, readFile, rename, rm } from "node:fs/promises"
 import { dirname } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import { unlessMissing } from "@zodezidez/core/util/missing"
 import { writeAtomic } from "@zodezidez/core/util/write-atomic"
@@ -15,6 +16,12 @@ const CIPHER = "aes-256-gcm"
 const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
+
+/**
+ * Between the tries at a silent store, which may only be starting with the session. Each try gives up after two seconds
+ * and blocks the host meanwhile, so they become rare.
+ */
+const PAUSES_MS = [1_000, 2_000, 4_000, 8_000]
 
 /** Both fail when there is no store, or the user does not unlock it. */
 export interface KeyStoreEntry {
@@ -28,16 +35,22 @@ export async function systemKeyStore(service: string): Promise<KeyStoreEntry> {
   return new AsyncEntry(service, "secrets", { linux: { store: "secret-service" } })
 }
 
+/** As D-Bus says it. Any other failure is final: the user may have refused to unlock the store. */
+const isSilence = (error: unknown) => String(error).includes("Did not receive a reply")
+
 /** A key is made only when the store says that it has none: after a failure, the old one may still be there. */
-async function loadKey(openEntry: () => Promise<KeyStoreEntry>): Promise<Buffer | undefined> {
+async function loadKey(openEntry: () => Promise<KeyStoreEntry>, pauses = PAUSES_MS): Promise<Buffer | undefined> {
   try {
     const entry = await openEntry()
     if ((await entry.getPassword()) == null) await entry.setPassword(randomBytes(KEY_BYTES).toString("base64"))
     const key = Buffer.from((await entry.getPassword()) ?? "", "base64")
     return key.length === KEY_BYTES ? key : undefined
-  } catch {
+  } catch (error) {
+    const [pause, ...later] = pauses
     // Callers learn of it through `durable`, and tell the user.
-    return undefined
+    if (!pause || !isSilence(error)) return undefined
+    await sleep(pause)
+    return loadKey(openEntry, later)
   }
 }
 

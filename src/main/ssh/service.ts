@@ -79,7 +79,8 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
 
   async function isReachable({ id, remotePath }: SshWorkspaceRecord) {
     if (servers.isRunning(id)) return true
-    return commandsOf(id)((connection) => exec(connection, `cd ${shellQuote(remotePath)} && true`)).then(
+    // Out of turn: behind commands that wait for a silent host, the answer would take minutes.
+    return onConnection(id, (connection) => exec(connection, `cd ${shellQuote(remotePath)} && true`)).then(
       ({ exitCode }) => exitCode === 0,
       () => false,
     )

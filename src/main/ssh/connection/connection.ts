@@ -8,6 +8,7 @@ import {
   ConnectionLostError,
   isRefused,
   isSignInFailure,
+  isSilence,
   NoAnswerError,
   sshConnectionErrorMessage,
 } from "./errors.ts"
@@ -111,8 +112,8 @@ export async function connectedClient(access: SshAccess, signal?: AbortSignal): 
     return await openClient({ ...config, ...(agent && { agent }) }, fingerprint, signal)
   } catch (error) {
     if (!agent || !(privateKeyPath || password) || error instanceof UntrustedHostKeyError) throw error
-    // The key and the password have been tried before the agent, and once is enough.
-    if (isRefused(error)) throw error
+    // The key and the password have been tried before the agent, and once is enough. So it is with a silent host.
+    if (isRefused(error) || isSilence(error)) throw error
     if (!(error instanceof PrivateKeyError)) return openClient(config, fingerprint, signal)
     // The agent may hold the very key whose file can't be opened. If not, the file is what the user can mend.
     const { privateKey: _, ...withoutKey } = config

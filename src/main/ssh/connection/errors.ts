@@ -71,3 +71,7 @@ export const isRefused = (error: unknown) => error instanceof Error && error.mes
 /** Whether a connection failed for want of a key that the host takes, and not on the way there. */
 export const isSignInFailure = (error: unknown) =>
   isRefused(error) || (error instanceof Error && (error.cause as { level?: unknown } | undefined)?.level === "agent")
+
+/** Whether nothing has answered at the host's address until the time was up. */
+export const isSilence = (error: unknown) =>
+  error instanceof Error && (error.cause as { level?: unknown } | undefined)?.level === "client-timeout"

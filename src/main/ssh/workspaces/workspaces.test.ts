@@ -145,6 +145,18 @@ describe("connecting", async () => {
     expect(await service.status(id)).toEqual({ connected: true })
   })
 
+  it("waits for a silent host once, however many ask", async () => {
+    const [stalled, secrets, userData] = [await startStalledHost(), testSecrets(), temporaryFolder()]
+    onTestFinished(stalled.close)
+    const silent = workspaceRecord({ ...form, port: stalled.port }, "/a", "f")
+    await secrets.write(join(userData, STORE_FILE), JSON.stringify([silent]))
+    const own = testService({ secrets, userData })
+    const git = (await own.git(silent.id))!
+    const asking = [git.review(), own.status(silent.id), own.status(silent.id)]
+    expect(await Promise.allSettled(asking)).toMatchObject([{}, ...Array(2).fill({ value: { connected: false } })])
+    expect(stalled.sockets).toHaveLength(1)
+  })
+
   it("gives up on a folder that has no end", async () => {
     const answer = await testService().browseDirectories({ ...trusted, path: "/" })
     expect(answer).toEqual({ status: "unavailable", message: "В папке слишком много файлов" })

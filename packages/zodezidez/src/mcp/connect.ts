@@ -48,6 +48,9 @@ export type Attempt = Refusal | { readonly link: Link }
 export const loadClient = Effect.promise(() => import("./client.ts"))
 export const loadRemote = Effect.promise(() => import("./remote-transport.ts"))
 
+/** Begins the failure of a server that has not introduced itself in time. */
+export const TIMED_OUT = "Operation timed out"
+
 /** The library's own limit must not come before ours. */
 const unlimited = 2 ** 31 - 1
 
@@ -79,7 +82,7 @@ export const connectTransport = Effect.fnUntraced(function* (links: Links, trans
   }).pipe(
     Effect.timeoutOrElse({
       duration: timeout,
-      orElse: () => Effect.fail(new Error(`Operation timed out after ${timeout}ms`)),
+      orElse: () => Effect.fail(new Error(`${TIMED_OUT} after ${timeout}ms`)),
     }),
     Effect.onError(() => Effect.sync(() => void close())),
   )

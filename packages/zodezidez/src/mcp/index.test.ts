@@ -209,6 +209,27 @@ it.live("waits for a silent server as long as its time-out, and no other project
     expect(inLocal).toEqual({ ...failed, good: { status: "connected" } })
     expect(inRemote).toEqual(failed)
     expect(waiting.pollUnsafe()).toBeUndefined()
+    yield* local.dispose
+  }).pipe(Effect.scoped, Effect.provide(server())),
+)
+
+it.live("takes servers that only come late", () =>
+  Effect.gen(function* () {
+    const remote = yield* remoteServer
+    remote.close()
+    const command = ["/bin/sh", "-c", 'sleep 1; exec "$@"', "sh", ...stdioServer.command]
+    const { run, dispose } = project({
+      local: { type: "local", command, timeout: 400 },
+      remote: { type: "remote", url: remote.url.href },
+    })
+    expect(yield* run(tools())).toEqual({})
+    yield* remote.reopen
+    const keys = Effect.delay(Effect.map(run(tools()), Object.keys), 100)
+    const isThere = (found: ReadonlyArray<string>) =>
+      ["local_roots", "remote_greet"].every((key) => found.includes(key))
+    expect(yield* Effect.repeat(keys, { times: 200, until: isThere })).toSatisfy(isThere)
+    expect(yield* run(status())).toEqual({ local: { status: "connected" }, remote: { status: "connected" } })
+    yield* dispose
   }).pipe(Effect.scoped, Effect.provide(server())),
 )
 

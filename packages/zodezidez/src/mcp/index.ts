@@ -15,7 +15,7 @@ import * as Browser from "@zodezidez/core/oauth/browser"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as ConfigV1 from "@zodezidez/core/v1/config/config"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Fiber, Layer, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
@@ -192,9 +192,13 @@ export const make = Effect.gen(function* () {
   })
 
   return Service.of({
-    status: Effect.fn("MCP.status")(() =>
-      InstanceState.useEffect(state, (servers) => Effect.andThen(Servers.checkRemote(servers), statuses(servers))),
-    ),
+    status: Effect.fn("MCP.status")(function* () {
+      const servers = yield* InstanceState.get(state)
+      // Mostly a server is there at once or still refuses.
+      yield* Effect.timeoutOption(Fiber.awaitAll(yield* Servers.retryLate(servers)), "2 seconds")
+      yield* Servers.checkRemote(servers)
+      return yield* statuses(servers)
+    }, Effect.provideContext(services)),
     clients: Effect.fn("MCP.clients")(() =>
       InstanceState.use(state, (servers) =>
         Object.fromEntries(connections(servers).map(({ name, client }) => [name, client])),
@@ -211,6 +215,7 @@ export const make = Effect.gen(function* () {
     ),
     tools: Effect.fn("MCP.tools")(function* () {
       const servers = yield* InstanceState.get(state)
+      yield* Servers.retryLate(servers)
       const entries = yield* Effect.forEach(
         connections(servers),
         Effect.fnUntraced(function* ({ name, client, tools }) {
@@ -219,7 +224,7 @@ export const make = Effect.gen(function* () {
         }),
       )
       return Object.fromEntries(entries.flat())
-    }),
+    }, Effect.provideContext(services)),
     prompts: Effect.fn("MCP.prompts")(() => collect(McpCatalog.prompts, "prompts")),
     resources: Effect.fn("MCP.resources")((server) =>
       collect(McpCatalog.resources, "resources", ({ uri }) => uri, server),

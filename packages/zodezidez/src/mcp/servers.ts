@@ -4,7 +4,7 @@ import type { Tool } from "@modelcontextprotocol/sdk/types.js"
 import { errorMessage } from "@zodezidez/core/util/error-format"
 import type * as McpConfig from "@zodezidez/core/v1/config/mcp"
 import * as McpEvent from "@zodezidez/schema/mcp-event"
-import { Cause, Effect } from "effect"
+import { Cause, Effect, type Fiber } from "effect"
 import * as EffectBridge from "../effect/bridge.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import type * as McpAuth from "./auth.ts"
@@ -17,6 +17,7 @@ import {
   type Link,
   type Links,
   loadClient,
+  TIMED_OUT,
 } from "./connect.ts"
 import type { McpOAuthPendingProvider } from "./oauth-provider.ts"
 import type { Renew } from "./renewal.ts"
@@ -40,6 +41,8 @@ export interface SignIn {
 
 export interface Server {
   status: Status
+  /** With what a server that has failed is tried again, as it may only be late. */
+  late?: McpConfig.Info | undefined
   connection?: Connection | undefined
   signIn?: SignIn | undefined
   /** The entry given at run time; it goes before the configuration's. */
@@ -245,11 +248,49 @@ export const closeClient = (server: Server) =>
     return connection ? Effect.promise(connection.close) : Effect.void
   })
 
+/** For a local server that was still being downloaded, or waits for a sign-in. */
+const LATE_TIMEOUT = 5 * 60_000
+
+/** A local server that ends at once, or can't be started, would only do so again. */
+const lateEntry = (status: Status, entry: McpConfig.Info) => {
+  if (status.status !== "failed") return undefined
+  if (entry.type === "remote") return entry
+  return status.error.startsWith(TIMED_OUT) ? { ...entry, timeout: LATE_TIMEOUT } : undefined
+}
+
+/**
+ * Begins to connect the servers that may only have been late, and answers the tries. What comes of them counts at the next
+ * use. A local server gets one more start, a remote one is asked at each use.
+ */
+export const retryLate = Effect.fnUntraced(function* (servers: Servers) {
+  const bridge = yield* EffectBridge.make<Services>()
+  const tries: Array<Fiber.Fiber<unknown, unknown>> = []
+  for (const [name, server] of servers.byName) {
+    const { late, status: before } = server
+    if (!late || server.connection || before.status !== "failed") continue
+    server.late = undefined
+    const retry = Effect.gen(function* () {
+      const { status, connection } = yield* create(servers, name, late)
+      // The user may have connected it meanwhile, or switched it off.
+      if (server.status !== before) return void connection?.close()
+      if (connection) {
+        yield* storeClient(servers, name, connection, late)
+        return yield* publishToolsChanged(name)
+      }
+      server.status = status
+      if (late.type === "remote") server.late = late
+    })
+    tries.push(bridge.fork(retry))
+  }
+  return tries
+})
+
 /** Connects a server, in place of the connection that it has. */
 export const createAndStore = Effect.fnUntraced(function* (servers: Servers, name: string, entry: McpConfig.Info) {
   const { status, connection } = yield* create(servers, name, entry)
-  if (connection) return yield* storeClient(servers, name, connection, entry)
   const server = find(servers, name)
+  server.late = lateEntry(status, entry)
+  if (connection) return yield* storeClient(servers, name, connection, entry)
   server.status = status
   yield* closeClient(server)
   return status

@@ -5,13 +5,14 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { setFlagsFromString } from "node:v8"
 import { runInNewContext } from "node:vm"
 import { expect, onTestFinished, test } from "vitest"
-import { createGitWorktreeAndWait } from "./create.ts"
+import { createGitWorktreeAndWait, inTime } from "./create.ts"
+import { createWorktrees } from "./worktrees.ts"
 
 const frame = (directory: string, type: string, properties = {}) =>
   `data: ${JSON.stringify({ directory, payload: { type, properties } })}\n\n`
 
 /** The server acts on its event stream before it answers the request. */
-async function create(act: (stream: ServerResponse) => unknown, timeout?: number) {
+async function serve(act: (stream: ServerResponse) => unknown) {
   let stream: ServerResponse
   const server = createServer(async ({ url }, response) => {
     if (url === "/global/event") {
@@ -23,9 +24,11 @@ async function create(act: (stream: ServerResponse) => unknown, timeout?: number
   }).listen(0, "127.0.0.1")
   onTestFinished(() => server.close().closeAllConnections())
   await once(server, "listening")
-  const address = { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, username: "u", password: "p" }
-  return createGitWorktreeAndWait(address, { directory: "/project", name: "a" }, timeout)
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, username: "u", password: "p" }
 }
+
+const create = async (act: (stream: ServerResponse) => unknown, timeout?: number) =>
+  inTime(createGitWorktreeAndWait(await serve(act), { directory: "/project", name: "a" }), timeout)
 
 test("its own outcome counts, also when it comes early", async () => {
   const frames = frame("/trees/b", "worktree.failed", { message: "other" }) + frame("/trees/a", "worktree.ready")
@@ -49,4 +52,20 @@ test("a failure, the stream's end and the time limit each end the wait", async (
   await expect(create(failing("disk full"))).rejects.toThrow("disk full")
   await expect(create((stream) => stream.end())).rejects.toThrow("завершился до подготовки рабочей копии")
   await expect(create(failing(" "), 200)).rejects.toThrow("слишком долго подготавливается")
+})
+
+test("one that has taken too long still gets the mode of its project", async () => {
+  const asking = Promise.withResolvers<string>()
+  const approvalModes = {
+    get: async () => "ask" as const,
+    forget: async () => undefined,
+    keepAsking: async (_: unknown, project: { directory: string }) => asking.resolve(project.directory),
+  }
+  const terminals = { killWithin: async () => {} }
+  const worktrees = createWorktrees({ approvalModes, terminals, writeDiagnostic: () => {} })
+  const stream = Promise.withResolvers<ServerResponse>()
+  const server = await serve(stream.resolve)
+  await expect(worktrees.create(server, "/project", "a", 200)).rejects.toThrow("слишком долго подготавливается")
+  ;(await stream.promise).write(frame("/trees/a", "worktree.ready"))
+  expect(await asking.promise).toBe("/trees/a")
 })

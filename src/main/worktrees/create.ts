@@ -46,13 +46,8 @@ async function waitUntilReady(events: AsyncIterable<string>, directory: string) 
 export async function createGitWorktreeAndWait(
   server: ServerAddress,
   project: { directory: string; name: string },
-  timeout = WORKTREE_READY_TIMEOUT_MS,
 ): Promise<CreatedWorktree> {
   const wait = new AbortController()
-  const timer = setTimeout(
-    () => wait.abort(new Error("Новая рабочая копия Git слишком долго подготавливается")),
-    timeout,
-  )
   try {
     // Opened first: the outcome may be sent before the request is answered, and then waits in the stream.
     const events = await openEvents(server, wait.signal)
@@ -61,7 +56,14 @@ export async function createGitWorktreeAndWait(
     await waitUntilReady(events, directory)
     return { ...created, directory }
   } finally {
-    clearTimeout(timer)
     wait.abort()
   }
+}
+
+/** Ends the user's wait for a creation, not the creation: filling a large worktree may take longer. */
+export function inTime<Created>(creation: Promise<Created>, timeout = WORKTREE_READY_TIMEOUT_MS) {
+  const { promise, resolve, reject } = Promise.withResolvers<Created>()
+  const timer = setTimeout(() => reject(new Error("Новая рабочая копия Git слишком долго подготавливается")), timeout)
+  creation.then(resolve, reject).finally(() => clearTimeout(timer))
+  return promise
 }

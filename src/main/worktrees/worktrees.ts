@@ -16,7 +16,7 @@ import { listGitWorktrees, type Worktree } from "../git/worktree-list.ts"
 import type { ServerAddress } from "../server/request.ts"
 import type { Terminals } from "../terminals/terminals.ts"
 import { canonicalDirectory } from "../util/canonical-directory.ts"
-import { createGitWorktreeAndWait } from "./create.ts"
+import { createGitWorktreeAndWait, inTime } from "./create.ts"
 
 const workspaceAt = (directory: string) => ({ kind: "local", directory }) as const
 
@@ -77,11 +77,11 @@ export function createWorktrees(needs: Needs) {
     },
 
     /** With the mode "ask" of the project that it comes from. Equal requests that overlap share one worktree. */
-    async create(server: ServerAddress, directory: string, name: string): Promise<GitWorktree> {
+    async create(server: ServerAddress, directory: string, name: string, timeout?: number): Promise<GitWorktree> {
       const key = [server.url, await canonicalDirectory(directory), name].join("\0")
       const creation = creations.get(key) ?? createInMode(server, directory, name).finally(() => creations.delete(key))
       creations.set(key, creation)
-      return withWorkspace(await creation)
+      return withWorkspace(await inTime(creation, timeout))
     },
 
     async remove(server: ServerAddress, requested: string) {

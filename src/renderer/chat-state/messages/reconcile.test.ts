@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { assistantMessage, compactionBlock, userMessage } from "../../testing/records.ts"
 import type { PresentedMessage } from "../presented-message.ts"
-import { reconcileLocalMessages } from "./reconcile.ts"
+import { keepLocalMessages, reconcileLocalMessages } from "./reconcile.ts"
 
 /** "u1" is a prompt, "a1" an answer; "!" marks it local, "?" admitted, "~" pending. */
 const list = (text: string) =>
@@ -28,6 +28,16 @@ test.each([
   ["the billing notice stays last", "u1 bill u9?", "u1 u9 a9", "u1 u9 a9 bill"],
 ])("%s", (_name, local, snapshot, expected) => {
   expect(describeList(reconcileLocalMessages(list(local), list(snapshot), "a9", "u9"))).toBe(expected)
+})
+
+test.each([
+  ["a prompt that could not be sent stays so when the history comes late", "u9!", "u1 a1", "u1 a1 u9!"],
+  ["an accepted prompt stays before the steps of its long turn", "u9?", "a3 a4", "u9? a3 a4"],
+])("%s", (_name, local, snapshot, expected) => {
+  const shown = keepLocalMessages(list(local), list(snapshot))
+  expect(describeList(shown)).toBe(expected)
+  const settled = describeList(reconcileLocalMessages(shown, list(snapshot), "", "u9"))
+  expect(settled).toBe(expected.replace("?", ""))
 })
 
 test("a blank echo under another id shows the prompt's content in the prompt's row", () => {

@@ -72,7 +72,10 @@ function answersAreIn(snapshot: Messages, prompt: PresentedMessage, local: Messa
   return prompt.source === "admitted" && snapshot[0] !== undefined && isAssistant(snapshot[0])
 }
 
-/** Each message that only `local` has follows the shared message that it followed there, or goes in front. */
+/**
+ * Each message that only `local` has follows the shared message that it followed there, or goes in front. With nothing
+ * shared, the history has come late, and a prompt that the host has not accepted is newer than all of it.
+ */
 function keepPlaces(local: Messages, snapshot: Messages) {
   const followers = new Map(snapshot.map(({ id }): [string, PresentedMessage[]] => [id, []]))
   const front: PresentedMessage[] = []
@@ -82,7 +85,12 @@ function keepPlaces(local: Messages, snapshot: Messages) {
     if (shared) place = shared
     else place.push(message)
   }
-  return [...front, ...snapshot.flatMap((message) => [message, ...(followers.get(message.id) ?? [])])]
+  const isNewest = ({ source }: PresentedMessage) => place === front && source === "local"
+  return [
+    ...front.filter((message) => !isNewest(message)),
+    ...snapshot.flatMap((message) => [message, ...(followers.get(message.id) ?? [])]),
+    ...front.filter(isNewest),
+  ]
 }
 
 /** Also drops repeated ids: two rows with one key cannot be drawn. */

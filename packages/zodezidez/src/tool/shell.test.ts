@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
@@ -97,6 +97,17 @@ describe("a command that takes too long", () => {
       )
       expect(metadata.exit).toBe(null)
       signalGroup(Number(readFileSync(pidFile, "utf8")), "SIGKILL")
+    }),
+  )
+
+  it.live("loses none of its time while the machine sleeps", () =>
+    Effect.gen(function* () {
+      const began = join(directory, "began")
+      const command = `touch ${began}; sleep 0.2; echo ok`
+      const running = yield* Effect.forkChild(call({ command, timeout: 3000 }))
+      yield* Effect.promise(() => expect.poll(() => existsSync(began)).toBe(true))
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3200)
+      expect((yield* Fiber.join(running)).output).toBe("ok\n")
     }),
   )
 

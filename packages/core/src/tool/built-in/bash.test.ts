@@ -86,6 +86,12 @@ it.live("stops a command at its time limit, and when the call is interrupted", (
     expect(output?.structured).toStrictEqual({ truncated: false, timeout: true })
     expect(yield* call("bash", { command: "true", timeout: 600_001 })).toMatch(/^Invalid tool input/)
 
+    // A laptop that sleeps longer than the limit stands still like this, and its commands with it.
+    const slept = yield* Effect.forkChild(call("bash", { command: "echo > began; sleep 0.2; echo ok", timeout: 3000 }))
+    yield* Effect.promise(() => expect.poll(() => read("began")).toBe("\n"))
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3200)
+    expect(texts(yield* Fiber.join(slept))[0]).toBe("ok\n")
+
     const running = yield* Effect.forkChild(call("bash", { command: "echo $$ > pid; exec sleep 600" }))
     yield* Effect.promise(() => expect.poll(() => read("pid")).toMatch(/\d\n/))
     yield* Fiber.interrupt(running)

@@ -10,6 +10,7 @@ import * as FSUtil from "../../fs-util.ts"
 import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
 import * as AppProcess from "../../process.ts"
+import { awakeFor } from "../../util/awake.ts"
 import { isOneCommand } from "../../util/one-command.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
@@ -103,7 +104,9 @@ const make = Effect.gen(function* () {
     const shell = Config.latest(yield* config.entries(), "shell") ?? defaultShell()
     const child = ChildProcess.make(command, [], { cwd, shell, stdin: "ignore", forceKillAfter: "3 seconds" })
     const running = processes.run(child, { combineOutput: true, maxOutputBytes: MAX_CAPTURE_BYTES })
-    const result = yield* context.changes.running(() => Effect.timeoutOption(running, timeout))
+    const result = yield* context.changes.running(() =>
+      Effect.raceFirst(Effect.asSome(running), Effect.as(awakeFor(timeout), Option.none())),
+    )
     const output = Option.isSome(result) ? ended(result.value) : timedOut(timeout)
     return warnings.length > 0 ? { ...output, warnings } : output
   })

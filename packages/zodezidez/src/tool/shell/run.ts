@@ -1,6 +1,7 @@
 // Runs one command line to its end, its time limit or the user's stop, and puts its output into words for the model.
 import * as AppProcess from "@zodezidez/core/process"
 import * as Shell from "@zodezidez/core/shell"
+import { awakeFor } from "@zodezidez/core/util/awake"
 import { Effect, Stream } from "effect"
 import { ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { ToolAbortedError, type ToolContext, type ToolExecuteResult } from "../tool.ts"
@@ -89,7 +90,7 @@ export const run = Effect.fn("ShellTool.run")(function* (
     const end = Effect.raceAllFirst([
       Effect.map(child.exitStatus, endOf),
       Effect.as(Effect.flip(AppProcess.waitForAbort(context.abort)), { by: "abort" } as const),
-      Effect.as(Effect.sleep(timeout + 100), { by: "timeout" } as const),
+      Effect.as(awakeFor(timeout + 100), { by: "timeout" } as const),
     ]).pipe(
       Effect.tap(({ by }) =>
         by === "timeout" || by === "abort"

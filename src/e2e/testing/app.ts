@@ -135,6 +135,7 @@ function catchNotifications() {
 
 async function preparePage(page: Page, { size, colorScheme }: AppOptions, errors: Error[]) {
   page.on("pageerror", (error) => errors.push(error))
+  page.setDefaultTimeout(60_000)
   await page.waitForLoadState("domcontentloaded")
   await page.evaluate(() => window.veltoShell!.info())
   await page.addInitScript(catchNotifications)

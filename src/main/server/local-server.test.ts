@@ -12,7 +12,6 @@ import { request } from "./request.ts"
 import { createProject, runTools } from "./testing/agent.ts"
 import { testNeeds } from "./testing/needs.ts"
 
-const soon = { timeout: 20_000 }
 let bundle: string
 
 beforeAll(async () => {
@@ -50,7 +49,7 @@ it("starts one child for ten callers, and another after it was killed", async ()
   page.destroy()
   const reloaded = openPage()
   seen.children[0]!.kill("SIGKILL")
-  await expect.poll(() => statuses(reloaded), soon).toEqual(["unavailable"])
+  await expect.poll(() => statuses(reloaded)).toEqual(["unavailable"])
   expect(seen.subscriptionStops).toBe(1)
   expect(seen.diagnostics).toContainEqual({ event: "sidecar", code: "sidecar-server-exited", level: "error" })
 
@@ -81,7 +80,7 @@ it("ends with the agent's commands, also one that ignores the polite signal", as
   const command = "trap '' TERM; echo $$ > new; mv new pid; while :; do sleep 0.1; done"
   const turn = runTools({ server, model, directory }, [["bash", { command, description: "Wait" }]]).catch(() => {})
   const pid = () => (existsSync(join(directory, "pid")) ? Number(readFileSync(join(directory, "pid"), "utf8")) : 0)
-  await expect.poll(pid, soon).toBeGreaterThan(0)
+  await expect.poll(pid).toBeGreaterThan(0)
   await stopServer()
   await turn
   expect(isRunning(pid())).toBe(false)
@@ -114,9 +113,9 @@ it.each([
   const { ensureLocalServer, stopServer, openPage, seen } = setUp(folder)
   const page = openPage()
   const failure = ensureLocalServer(page).catch((error: Error) => error.message)
-  await expect.poll(() => seen.children, soon).toHaveLength(1)
+  await expect.poll(() => seen.children).toHaveLength(1)
   await stopServer()
   expect(await failure).toBe("Запуск встроенного сервера отменён")
   expect(statuses(page)).toEqual(["starting"])
-  await expect.poll(() => isRunning(seen.children[0]!.pid), soon).toBe(false)
+  await expect.poll(() => isRunning(seen.children[0]!.pid)).toBe(false)
 })

@@ -11,7 +11,6 @@ import { createProject, runTools } from "../server/testing/agent.ts"
 import { testNeeds } from "../server/testing/needs.ts"
 import { createDevServers, type LaunchContext } from "./dev-servers.ts"
 
-const soon = { timeout: 20_000 }
 process.env.npm_config_update_notifier = "false"
 
 /** Gives a project a dev server that notes its process id, runs this code and stays. */
@@ -54,9 +53,9 @@ it("reports an address printed in two coloured pieces whole; the server ends wit
   expect(pids().map(isRunning)).toEqual([true, true])
 
   await request(server, `/session/${sessionID}`, { method: "DELETE", query: { directory } })
-  await expect.poll(() => pids().map(isRunning), soon).toEqual([false, true])
+  await expect.poll(() => pids().map(isRunning)).toEqual([false, true])
   await local.stopServer()
-  await expect.poll(() => pids().map(isRunning), soon).toEqual([false, false])
+  await expect.poll(() => pids().map(isRunning)).toEqual([false, false])
 }, 120_000)
 
 it("asks once and starts one process for two calls, which outlives their abort", async () => {
@@ -75,7 +74,7 @@ it("starts another after the server has exited by itself", async () => {
   const { run, pids } = setUp(announce)
   await run()
   process.kill(pids()[0]!)
-  await expect.poll(() => run().then(pids), soon).toHaveLength(2)
+  await expect.poll(() => run().then(pids)).toHaveLength(2)
 })
 
 it("tells why a server ended before it had an address", async () => {
@@ -90,10 +89,10 @@ it("kills a server that ignores SIGTERM when its start is cancelled", async () =
     { abort: call.signal },
   )
   const failure = run().catch((error: Error) => error.message)
-  await expect.poll(pids, soon).toHaveLength(2)
+  await expect.poll(pids).toHaveLength(2)
   call.abort()
   expect(await failure).toBe("Starting the dev server was cancelled.")
-  await expect.poll(() => isRunning(pids()[0]), soon).toBe(false)
+  await expect.poll(() => isRunning(pids()[0])).toBe(false)
 })
 
 it("starts nothing when permission is refused, or the session is deleted while it is asked for", async () => {

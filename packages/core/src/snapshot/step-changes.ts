@@ -98,6 +98,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
   const announcing = Semaphore.makeUnsafe(1)
   let latest: Taken | undefined
   let changedAt = Number.NEGATIVE_INFINITY
+  let isUnrecorded = false
 
   const track = Effect.gen(function* () {
     const taken = yield* take(snapshots)
@@ -139,7 +140,10 @@ export const make = ({ snapshots, opening, store }: Options) => {
     const forget = Effect.sync(() => BesideCommands.end(others))
     const taken = yield* Effect.onInterrupt(track, () => forget)
     changedAt = Date.now()
-    if (!taken) return yield* Effect.as(forget, undefined)
+    if (!taken) {
+      isUnrecorded = true
+      return yield* Effect.as(forget, undefined)
+    }
     const stage = begin(callID, taken.snapshot, { announced: undefined, others })
     yield* storeOpen(stage)
     return stage
@@ -216,6 +220,9 @@ export const make = ({ snapshots, opening, store }: Options) => {
       yield* Effect.forEach(stages, (stage) => close(stage, until))
       return until
     }),
+
+    /** Whether something has run that no snapshot precedes, as on a full disk: nobody knows what it has changed. */
+    isUnrecorded: () => isUnrecorded,
 
     /** The latest snapshot, unless the step has changed files since. */
     closing: () => (isCurrent() ? latest : undefined),

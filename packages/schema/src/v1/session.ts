@@ -65,7 +65,10 @@ export const SessionInfo = Schema.Struct({
       /** The files as they were before the revert. */
       snapshot: optional(Schema.String),
       diff: optional(Schema.String),
-      /** What the latest revert has not brought back: files that no snapshot has, or that may hold later work of the user. */
+      /**
+       * What the latest revert has not brought back: files that no snapshot has, or that may hold later work of the user. The
+       * session's directory stands for whatever commands have changed while no snapshot could be taken.
+       */
       unrestored: optional(Schema.Array(Schema.String)),
       /** The files that are taken back, each with the snapshot that has the state before. */
       patches: optional(Schema.Array(Schema.Struct({ hash: Schema.String, files: Schema.Array(Schema.String) }))),

@@ -187,6 +187,26 @@ it.live("stores what a model thinks, says and does", () =>
   }),
 )
 
+it.live("a step has no closing snapshot when the disk was full before its command, so a revert knows of the gap", () =>
+  Effect.gen(function* () {
+    models.reply([{ tool: "run", input: {} }])
+    const snapshots = ["first", undefined]
+    let processor: SessionProcessor.Handle | undefined
+    const command: Execute = (_, { toolCallId }) =>
+      Effect.runPromise(processor!.changesOf(toolCallId).running(() => Effect.succeed("done")))
+    const { parts } = yield* answer({
+      snapshots: { track: () => Effect.sync(() => (snapshots.length > 0 ? snapshots.shift() : "room again")) },
+      input: { tools: run(command) },
+      onCreated: (created) => {
+        processor = created
+      },
+    })
+    const end = parts.find((part) => part.type === "step-finish")
+    expect(end).toBeDefined()
+    expect(end).not.toHaveProperty("snapshot")
+  }),
+)
+
 const used = (prompt_tokens: number) => ({ usage: { prompt_tokens, completion_tokens: 10 } })
 /** Is full after 16,000 tokens. */
 const small = { limit: { context: 32_000, output: 32_000 } }

@@ -120,6 +120,7 @@ it.live("names the written files that no snapshot could bring back", () =>
         write({ "ignored.env": "2", "submodule/file": "2", "new.env": "2" })
         execFileSync("git", ["init", "--quiet", join(path, "submodule")])
         const answer = messages[3]!
+        const time = { start: 0, end: 0 }
         const written: ReadonlyArray<readonly [name: string, exists: boolean]> = [
           [join(path, "a"), true],
           // Written again with the text that it had.
@@ -131,7 +132,6 @@ it.live("names the written files that no snapshot could bring back", () =>
           [join(path, "new and gone.env"), false],
         ]
         for (const [filepath, exists] of written) {
-          const time = { start: 0, end: 0 }
           const state = {
             status: "completed" as const,
             input: {},
@@ -145,6 +145,18 @@ it.live("names the written files that no snapshot could bring back", () =>
         const { revert } = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
         const names = ["ignored.env", "submodule/file", "new.env"].map((name) => join(path, name))
         expect(new Set(revert?.unrestored)).toEqual(new Set([...names, join(outside, "known.txt")]))
+
+        // The disk was full when a command ran: its changes have no names.
+        yield* reverts.unrevert({ sessionID })
+        const tokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
+        const state = { status: "completed" as const, input: {}, output: "", title: "", metadata: {}, time }
+        yield* sessions.updatePart(partOf(answer, { type: "tool", tool: "bash", callID: "run", state }))
+        const recorded = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+        expect(recorded.revert?.unrestored).not.toContain(path)
+        yield* reverts.unrevert({ sessionID })
+        yield* sessions.updatePart(partOf(answer, { type: "step-finish", reason: "stop", cost: 0, tokens }))
+        const unrecorded = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+        expect(unrecorded.revert?.unrestored).toContain(path)
 
         // A week later the snapshots have gone.
         yield* reverts.unrevert({ sessionID })

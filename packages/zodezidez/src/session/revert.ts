@@ -19,7 +19,7 @@ import * as Session from "./session.ts"
 import { whileIdle } from "./session-lock.ts"
 import { withSubagents } from "./subagent-parts.ts"
 import * as SessionSummary from "./summary.ts"
-import { writtenFiles } from "./written-files.ts"
+import { hasUnrecordedCommand, writtenFiles } from "./written-files.ts"
 
 export const RevertInput = Schema.Struct({ sessionID: SessionID, messageID: MessageID, partID: optional(PartID) })
 export type RevertInput = typeof RevertInput.Type
@@ -141,7 +141,10 @@ const make = Effect.gen(function* () {
         const snapshot = standing?.snapshot ?? result.snapshot
         const state = snapshot && { snapshot, diff: yield* snapshots.diff(snapshot) }
         const all = [...messages.flatMap((message) => message.parts), ...parts]
-        const unrestored = yield* findUnrestored(notYetUndone(parts, standing), all, result.unrestored)
+        const undone = notYetUndone(parts, standing)
+        const files = yield* findUnrestored(undone, all, result.unrestored)
+        const isUnknown = hasUnrecordedCommand(undone) && (yield* snapshots.isEnabled())
+        const unrestored = isUnknown ? [...files, session.directory] : files
         yield* sessions.setRevert({
           sessionID,
           revert: {

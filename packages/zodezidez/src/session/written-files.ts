@@ -54,3 +54,11 @@ export const writtenFiles = (some: ReadonlyArray<V1.Part>, all: ReadonlyArray<V1
   }
   return [...written.values()]
 }
+
+/** Whether a command has run in a step that no snapshot ends, as on a full disk: nobody knows what it has changed. */
+export const hasUnrecordedCommand = (parts: ReadonlyArray<V1.Part>) => {
+  const steps = new Set(
+    parts.flatMap((part) => (part.type === "step-finish" && !part.snapshot ? [part.messageID] : [])),
+  )
+  return parts.some((part) => part.type === "tool" && part.tool === "bash" && steps.has(part.messageID))
+}

@@ -49,6 +49,8 @@ export interface Reverted {
  */
 export interface Interface {
   readonly init: () => Effect.Effect<void>
+  /** Whether any are taken here. One may still fail, as on a full disk. */
+  readonly isEnabled: () => Effect.Effect<boolean>
   /** Forgets old snapshots. */
   readonly cleanup: () => Effect.Effect<void>
   /** Takes a snapshot; none without version control, or when the configuration doesn't want any. */
@@ -190,6 +192,7 @@ const make = Effect.gen(function* () {
 
   return Service.of({
     init: Effect.fn("Snapshot.init")(() => Effect.asVoid(InstanceState.get(states))),
+    isEnabled: () => isEnabled,
     cleanup,
 
     track,

@@ -2,6 +2,9 @@
 
 const SHOWN = 5
 
+/** In the place of names that nobody knows. */
+export const CHANGED_BY_COMMANDS = "все, которые меняли команды"
+
 const list = (files: readonly string[]) =>
   files.slice(0, SHOWN).join(", ") + (files.length > SHOWN ? ` и ещё ${files.length - SHOWN}` : "")
 

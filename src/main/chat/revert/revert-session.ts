@@ -11,7 +11,7 @@ import { listSessionMessages } from "../client/messages.ts"
 import { getSessionRevertMessageID, hasSessionID } from "../model/chat-info.ts"
 import type { ServerMessage } from "../model/chat-message.ts"
 import { fieldsOf, type Loose, recordOf, stringOf, textOf, textsOf } from "../model/loose.ts"
-import { cancelledText, leftText } from "./not-restored.ts"
+import { CHANGED_BY_COMMANDS, cancelledText, leftText } from "./not-restored.ts"
 import { type Report, rollBackFiles } from "./rollback.ts"
 import { toolChanges } from "./tool-changes.ts"
 
@@ -82,6 +82,8 @@ export async function revertSession(
     left = left.filter((file) => !complete.has(file))
     report("revert-completed", directory, count)
   }
-  const names = left.map((file) => (contains(directory, file) ? relative(directory, file) : file))
+  const names = left.map((file) =>
+    contains(directory, file) ? relative(directory, file) || CHANGED_BY_COMMANDS : file,
+  )
   return { revertMessageID, ...(names.length > 0 && { warning: leftText(names) }) }
 }

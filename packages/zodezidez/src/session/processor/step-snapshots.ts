@@ -48,6 +48,7 @@ export const make = (
   const {
     reportsOf,
     finish,
+    isUnrecorded,
     closing: current,
   } = StepChanges.make({
     snapshots: states,
@@ -84,11 +85,12 @@ export const make = (
     /** Where the tools tell what they change. */
     reportsOf,
 
-    /** Gives the snapshot with which the step ends. */
+    /** Gives the snapshot with which the step ends; none where it holds unknown changes, by which a revert can tell them. */
     finish: Effect.gen(function* () {
       yield* opened
       isOver = true
-      return (yield* finish)?.snapshot
+      const end = yield* finish
+      return isUnrecorded() ? undefined : end?.snapshot
     }),
 
     /** Stores as patches what the tools have changed, also in a step that was cut short. */

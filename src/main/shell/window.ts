@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises"
 import { createEmitter } from "../../bridge/emitter.ts"
 import { SOCKET_HOST_GLOBAL } from "../../bridge/shell-wire.ts"
+import { withTimeLimit } from "../util/time-limit.ts"
 import { type BrowserWindow, takeOverWindow } from "./browser/browser-window.ts"
 import { findBrowser } from "./browser/find-browser.ts"
 import { APP_ORIGIN } from "./browser/install-app.ts"
@@ -15,7 +16,6 @@ import { loadMemory, type Memory } from "./memory.ts"
 import { canBeUnframed, manifestText, WINDOW_TITLE } from "./page/manifest.ts"
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/page-server.ts"
 import { reasonOf, say } from "./terminal.ts"
-import { withTimeLimit } from "./time-limit.ts"
 import { developmentRendererUrl, isTrustedRendererUrl } from "./url-rules.ts"
 
 const OPEN_LIMIT_MS = 60_000
@@ -143,7 +143,7 @@ export function createMainWindow(needs: WindowNeeds) {
     toggleMaximize: async () => browserWindow?.toggleMaximize(),
     focus: async () => browserWindow?.focus(),
     close: async () => browserWindow?.close(),
-    isFocused: () => withTimeLimit(FOCUS_LIMIT_MS, "The page", hasFocus()).catch(() => false),
+    isFocused: () => withTimeLimit(FOCUS_LIMIT_MS, "The page took too long", hasFocus()).catch(() => false),
     on: events.on,
   }
 

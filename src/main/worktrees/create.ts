@@ -5,6 +5,7 @@ import { EventStreamClosedError, readEventData } from "../chat/relay/event-strea
 import { request, type ServerAddress } from "../server/request.ts"
 import { canonicalDirectory } from "../util/canonical-directory.ts"
 import { jsonOrNothing } from "../util/json.ts"
+import { withTimeLimit } from "../util/time-limit.ts"
 
 const WORKTREE_READY_TIMEOUT_MS = 60_000
 
@@ -61,9 +62,5 @@ export async function createGitWorktreeAndWait(
 }
 
 /** Ends the user's wait for a creation, not the creation: filling a large worktree may take longer. */
-export function inTime<Created>(creation: Promise<Created>, timeout = WORKTREE_READY_TIMEOUT_MS) {
-  const { promise, resolve, reject } = Promise.withResolvers<Created>()
-  const timer = setTimeout(() => reject(new Error("Новая рабочая копия Git слишком долго подготавливается")), timeout)
-  creation.then(resolve, reject).finally(() => clearTimeout(timer))
-  return promise
-}
+export const inTime = <Created>(creation: Promise<Created>, timeout = WORKTREE_READY_TIMEOUT_MS) =>
+  withTimeLimit(timeout, "Новая рабочая копия Git слишком долго подготавливается", creation)

@@ -169,7 +169,28 @@ const watcher = Effect.gen(function* () {
 /** Requests that are still under way on a lost session get this long to be refused, and then sent again. */
 const LINGER_MS = 5000
 
-const closeLater = ({ close }: Link) => Effect.sync(() => void setTimeout(close, LINGER_MS).unref())
+type Retire = (link: Link) => Effect.Effect<void>
+
+const closeLater: Retire = ({ close }) => Effect.sync(() => void setTimeout(close, LINGER_MS).unref())
+
+/** Connects a server again, and answers what came of it: nothing when it is no longer wanted, as after a switch-off. */
+const reconnect = Effect.fnUntraced(function* (
+  servers: Servers,
+  name: string,
+  entry: McpConfig.Info,
+  isWanted: () => boolean,
+  retire?: Retire,
+): Effect.fn.Return<Status | undefined, never, Services> {
+  const { status, connection } = yield* create(servers, name, entry)
+  if (!isWanted()) return void connection?.close()
+  if (!connection) {
+    find(servers, name).status = status
+    return status
+  }
+  const stored = yield* storeClient(servers, name, connection, entry, retire)
+  yield* publishToolsChanged(name)
+  return stored
+})
 
 /** Connects a remote server anew in place of this client, which stays until that succeeds: the next use tries again. */
 const renewal = Effect.fnUntraced(function* (
@@ -181,17 +202,8 @@ const renewal = Effect.fnUntraced(function* (
   const bridge = yield* EffectBridge.make<Services>()
   const server = find(servers, name)
   const isCurrent = () => server.connection?.client === client
-  const connect = Effect.gen(function* () {
-    const { status, connection } = yield* create(servers, name, entry)
-    if (!isCurrent()) return void connection?.close()
-    if (!connection) {
-      server.status = status
-      return
-    }
-    yield* storeClient(servers, name, connection, entry, closeLater)
-    yield* publishToolsChanged(name)
-  })
-  let underWay: Promise<void> | undefined
+  const connect = reconnect(servers, name, entry, isCurrent, closeLater)
+  let underWay: Promise<unknown> | undefined
   return async () => {
     if (isCurrent()) {
       underWay ??= bridge.promise(connect).finally(() => {
@@ -209,7 +221,7 @@ export const storeClient = Effect.fnUntraced(function* (
   name: string,
   link: Connection,
   entry: McpConfig.Info,
-  retire = ({ close }: Link): Effect.Effect<void> => Effect.promise(close),
+  retire: Retire = ({ close }) => Effect.promise(close),
 ): Effect.fn.Return<Status, never, Services> {
   const watch = yield* watcher
   const server = find(servers, name)
@@ -270,15 +282,8 @@ export const retryLate = Effect.fnUntraced(function* (servers: Servers) {
     if (!late || server.connection || before.status !== "failed") continue
     server.late = undefined
     const retry = Effect.gen(function* () {
-      const { status, connection } = yield* create(servers, name, late)
-      // The user may have connected it meanwhile, or switched it off.
-      if (server.status !== before) return void connection?.close()
-      if (connection) {
-        yield* storeClient(servers, name, connection, late)
-        return yield* publishToolsChanged(name)
-      }
-      server.status = status
-      if (late.type === "remote") server.late = late
+      const status = yield* reconnect(servers, name, late, () => server.status === before)
+      if (status?.status === "failed" && late.type === "remote") server.late = late
     })
     tries.push(bridge.fork(retry))
   }

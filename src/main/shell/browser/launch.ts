@@ -5,7 +5,7 @@ import type { Readable, Writable } from "node:stream"
 import { setTimeout as delay } from "node:timers/promises"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { PAGE_HOST } from "../../../bridge/shell-wire.ts"
-import { withTimeLimit } from "../time-limit.ts"
+import { withTimeLimit } from "../../util/time-limit.ts"
 import { connectDevTools, type DevTools } from "./devtools.ts"
 
 export interface BrowserSetup {
@@ -79,7 +79,7 @@ function spawnBrowser(setup: BrowserSetup, flags: string[], env: Record<string, 
     setup.signal.removeEventListener("abort", close)
     // The browser may go before it answers.
     devTools.send("Browser.close").catch(() => {})
-    await withTimeLimit(CLOSE_LIMIT_MS, "Closing", ended).catch(() => child.kill("SIGKILL"))
+    await withTimeLimit(CLOSE_LIMIT_MS, "Closing took too long", ended).catch(() => child.kill("SIGKILL"))
     await ended
   }
   setup.signal.addEventListener("abort", close)

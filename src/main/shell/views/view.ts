@@ -1,9 +1,9 @@
 /** One admitted view, steered over its DevTools session: its isolated script, its loads and its pictures. */
 
 import { VIEW_DELIVER_GLOBAL, VIEW_REPORT_GLOBAL, type ViewReport } from "../../../bridge/shell-wire.ts"
+import { withTimeLimit } from "../../util/time-limit.ts"
 import { type DevTools, evaluate, type Session } from "../browser/devtools.ts"
 import type { Rectangle } from "../contract.ts"
-import { withTimeLimit } from "../time-limit.ts"
 import { isBrowserUrl } from "../url-rules.ts"
 import { FILE_SITE_PATTERN, type FileSite, readSiteFile, siteOf } from "./file-sites.ts"
 
@@ -120,7 +120,7 @@ export async function attachView(needs: ViewNeeds) {
       await evaluate(session, `${VIEW_DELIVER_GLOBAL}(...${JSON.stringify([name, args])})`, scriptContext)
     },
     openDevTools: async () => void (await browser.send("Target.openDevTools", { targetId })),
-    capture: (crop?: Rectangle) => withTimeLimit(CAPTURE_LIMIT_MS, "The capture", capture(session, crop)),
+    capture: (crop?: Rectangle) => withTimeLimit(CAPTURE_LIMIT_MS, "The capture took too long", capture(session, crop)),
   }
 }
 

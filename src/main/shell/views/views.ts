@@ -4,10 +4,10 @@ import { randomBytes } from "node:crypto"
 import { readFile } from "node:fs/promises"
 import { pathToFileURL } from "node:url"
 import type { EmbeddedViewOptions } from "../../../bridge/shell-wire.ts"
+import { withTimeLimit } from "../../util/time-limit.ts"
 import type { ShellPage, ShellViews } from "../contract.ts"
 import type { ConnectedPage, Pages, ShellCalls } from "../page/pages.ts"
 import { sayFailure } from "../terminal.ts"
-import { withTimeLimit } from "../time-limit.ts"
 import { isBrowserPartition, isBrowserUrl } from "../url-rules.ts"
 import type { MainWindow } from "../window.ts"
 import { attachView, type View } from "./view.ts"
@@ -77,7 +77,7 @@ export function createViews(window: MainWindow, pages: Pages, annotationScript: 
       // The other modes have no views, hence nothing stored.
       if (window.mode() !== "app") return
       const clearing = pages.connected(page)?.remote.call("clearPartition", partition)
-      if (clearing) await withTimeLimit(CLEAR_LIMIT_MS, "Clearing", clearing)
+      if (clearing) await withTimeLimit(CLEAR_LIMIT_MS, "Clearing took too long", clearing)
     },
   }
 

@@ -68,10 +68,12 @@ export function sshConnectionErrorMessage(error: unknown): string {
 /** Whether the host has refused all that the connection had to show. */
 export const isRefused = (error: unknown) => error instanceof Error && error.message === SIGN_IN_REFUSED
 
+/** Where the library says that a connection failed. */
+const levelOf = (error: unknown) =>
+  error instanceof Error ? (error.cause as { level?: unknown } | undefined)?.level : undefined
+
 /** Whether a connection failed for want of a key that the host takes, and not on the way there. */
-export const isSignInFailure = (error: unknown) =>
-  isRefused(error) || (error instanceof Error && (error.cause as { level?: unknown } | undefined)?.level === "agent")
+export const isSignInFailure = (error: unknown) => isRefused(error) || levelOf(error) === "agent"
 
 /** Whether nothing has answered at the host's address until the time was up. */
-export const isSilence = (error: unknown) =>
-  error instanceof Error && (error.cause as { level?: unknown } | undefined)?.level === "client-timeout"
+export const isSilence = (error: unknown) => levelOf(error) === "client-timeout"

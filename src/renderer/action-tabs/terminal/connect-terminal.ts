@@ -11,9 +11,6 @@ import { errorMessage } from "../../state/errors.ts"
 import { projectOnDisk } from "../../state/project/project-on-disk.ts"
 import { TERMINAL_OPTIONS, terminalTheme } from "./terminal-options.ts"
 
-/** Nothing tells that a command has ended, but its shell then prints a prompt and falls silent. */
-const SILENCE_MS = 500
-
 /** Answers the way to take the widget down. */
 export function connectTerminal(container: HTMLElement, id: string, workspace: WorkspaceTarget) {
   const root = document.documentElement
@@ -30,11 +27,10 @@ export function connectTerminal(container: HTMLElement, id: string, workspace: W
   widget.open(container)
   widget.focus()
 
-  let silence: ReturnType<typeof setTimeout> | undefined
+  const looks = projectOnDisk(workspace).terminals
   const stopListening = desktopApi.onTerminalEvent((event) => {
     if (event.id !== id) return
-    clearTimeout(silence)
-    silence = setTimeout(projectOnDisk(workspace).lookAgain, SILENCE_MS)
+    looks.printed()
     if (event.type === "terminal-exit") return widget.writeln(`\r\n[процесс завершился с кодом ${event.code}]`)
     // The host holds the shell back until the widget has taken what was sent.
     widget.write(event.data, () => desktopShell()?.acknowledgeTerminalOutput(id, event.data.length))
@@ -44,7 +40,10 @@ export function connectTerminal(container: HTMLElement, id: string, workspace: W
   const started = desktopApi.startTerminal(id, workspace).catch(report)
   /** The host would drop keys and sizes that come before the shell runs. */
   const send = (request: () => Promise<unknown>) => void started.then(request).catch(report)
-  widget.onData((data) => send(() => desktopApi.writeTerminal(id, data)))
+  widget.onData((data) => {
+    if (data.includes("\r")) looks.quicken()
+    send(() => desktopApi.writeTerminal(id, data))
+  })
 
   const fitting = new Frame(() => {
     // Fitted without a size, the grid would shrink to a few cells and the shell would rewrap its lines to them.

@@ -1,6 +1,6 @@
 // Two views of one project, over a scripted host.
 import { flushSync } from "svelte"
-import { expect, onTestFinished, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import type { ProjectRunEvent } from "../../../bridge/records/run-event.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import { answered } from "../../testing/app.ts"
@@ -95,4 +95,36 @@ test("a window that has the focus back looks again", async () => {
   const { asked } = await open(workspace)
   window.dispatchEvent(new Event("focus"))
   expect(asked()).toBe(2)
+})
+
+test("a terminal that ticks is looked behind ever more rarely, until something changes or Enter is pressed", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { asked, set } = await open(remoteProject)
+  const { terminals } = projectOnDisk(remoteProject)
+  /** How often the project was looked at while a clock ticked once a second. */
+  const tick = async (seconds: number) => {
+    const before = asked()
+    for (let second = 0; second < seconds; second++) {
+      terminals.printed()
+      vi.advanceTimersByTime(1000)
+      await answered()
+    }
+    return asked() - before
+  }
+
+  const looks = await tick(60)
+  expect(looks).toBeGreaterThan(3)
+  expect(looks).toBeLessThan(9)
+  expect(await tick(300)).toBe(10)
+
+  // The last words of a program are never the ones that nobody looks behind.
+  set("second")
+  vi.advanceTimersByTime(30_000)
+  await answered()
+  expect(await tick(3)).toBeGreaterThan(1)
+
+  await tick(120)
+  terminals.quicken()
+  expect(await tick(3)).toBeGreaterThan(1)
 })

@@ -16,6 +16,7 @@ import { runEventFanout } from "../run-event-fanout.ts"
 import { subscribeWorkspaceEvents } from "../workspace-events.ts"
 import { tellsOfDiskChange } from "./disk-changes.ts"
 import { SharedAnswer } from "./shared-answer.ts"
+import { TerminalLooks } from "./terminal-looks.ts"
 
 export class ProjectOnDisk {
   readonly workspace: WorkspaceTarget
@@ -26,12 +27,13 @@ export class ProjectOnDisk {
     this.#tellRevision = tell
   })
   readonly #follow = createSubscriber(() => this.#listen())
+  readonly terminals = new TerminalLooks(() => this.lookAgain())
 
   /** The branch that is checked out, and those of the other worktrees. Nothing outside a repository. */
-  readonly branches = new SharedAnswer(() => loadWorktreeBranches(this.workspace), this.#follow)
-  readonly worktrees = new SharedAnswer(() => listGitWorktrees(this.workspace), this.#follow)
-  readonly review = new SharedAnswer(() => desktopApi.getGitReview(this.workspace), this.#follow)
-  readonly remote = new SharedAnswer(() => desktopApi.getGitRemote(this.workspace), this.#follow)
+  readonly branches = this.#share(() => loadWorktreeBranches(this.workspace))
+  readonly worktrees = this.#share(() => listGitWorktrees(this.workspace))
+  readonly review = this.#share(() => desktopApi.getGitReview(this.workspace))
+  readonly remote = this.#share(() => desktopApi.getGitRemote(this.workspace))
 
   constructor(workspace: WorkspaceTarget) {
     this.workspace = toBridgeWorkspace(workspace)
@@ -62,6 +64,10 @@ export class ProjectOnDisk {
     this.#revise()
     await this.review.refresh()
     this.#refreshRest()
+  }
+
+  #share<Value>(ask: () => Promise<Value>) {
+    return new SharedAnswer(ask, this.#follow, this.terminals.quicken)
   }
 
   #revise() {

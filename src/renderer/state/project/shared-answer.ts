@@ -16,10 +16,12 @@ export class SharedAnswer<Value> {
   readonly #ask: () => Promise<Value>
   readonly #latest = new Latest()
   readonly #read: () => void
+  readonly #changed: () => void
 
-  /** `follow` is run by whoever reads the answer. */
-  constructor(ask: () => Promise<Value>, follow: () => void) {
+  /** `follow` is run by whoever reads the answer, and `changed` when another one has taken the place of the last. */
+  constructor(ask: () => Promise<Value>, follow: () => void, changed: () => void) {
     this.#ask = ask
+    this.#changed = changed
     const subscribe = createSubscriber((tell) => {
       this.#load = coalesce(() => this.#loadNow(tell))
       void this.#load()
@@ -62,7 +64,9 @@ export class SharedAnswer<Value> {
     )
     if (!isCurrent()) return
     const before = this.#outcome
-    if (before && !outcome.error && JSON.stringify(before) === JSON.stringify(outcome)) return
+    const isSame = JSON.stringify(before) === JSON.stringify(outcome)
+    if (isSame && !outcome.error) return
+    if (before && !isSame) this.#changed()
     this.#outcome = outcome
     tell()
   }

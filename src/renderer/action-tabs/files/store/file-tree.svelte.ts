@@ -3,6 +3,7 @@ import type { WorkspaceTarget } from "../../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
 import { type IsCurrent, Latest } from "../../../state/latest.ts"
+import { projectOnDisk } from "../../../state/project/project-on-disk.ts"
 import { buildTree, type Listings, reachableListings, rebaseListings, type TreeEntry } from "./listings.ts"
 import { isSameOrInside } from "./paths.ts"
 
@@ -48,7 +49,11 @@ export class FileTree {
   async refresh() {
     const paths = new Set(["", ...this.#listings.keys(), ...this.loadingDirectories])
     const listed = await this.#list([...paths], this.#refreshes.begin())
-    if (listed) this.#listings = reachableListings(new Map([...this.#listings, ...listed]))
+    if (!listed || !this.#workspace) return
+    const listings = reachableListings(new Map([...this.#listings, ...listed]))
+    if (JSON.stringify([...listings]) === JSON.stringify([...this.#listings])) return
+    this.#listings = listings
+    projectOnDisk(this.#workspace).terminals.quicken()
   }
 
   find(path: string) {

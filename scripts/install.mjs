@@ -10,15 +10,13 @@ const changed = (file) => statSync(join(root, file), { throwIfNoEntry: false })?
 
 // npm writes this file last, so an install that was cut short counts as none.
 if (changed("node_modules/.package-lock.json") < changed("package-lock.json")) {
-  // Standard output belongs to the command that follows.
   console.error("Installing the packages…")
   const npm = process.env.npm_execpath
   const [command, ...args] = npm ? [process.execPath, npm, "ci"] : ["npm", "ci"]
   // npm warns of every package that wants a newer Node than the machine's, although they will run on the one it brings.
-  const result = spawnSync(command, args, { cwd: root, stdio: ["ignore", "pipe", "pipe"], maxBuffer: Infinity })
+  const quiet = ["--loglevel=error", "--no-audit", "--no-fund"]
+  // Standard output belongs to the command that follows. On a terminal npm shows that it is at work.
+  const result = spawnSync(command, [...args, ...quiet], { cwd: root, stdio: ["ignore", 2, 2] })
   if (result.error) throw result.error
-  if (result.status !== 0) {
-    process.stderr.write(Buffer.concat([result.stdout, result.stderr]))
-    process.exitCode = result.status ?? 1
-  }
+  process.exitCode = result.status ?? 1
 }

@@ -20,7 +20,7 @@ const notUnderstood = (file: string) => `Файл настроек должен 
 const FOLDER = "папка"
 const faults = [
   ['{ "mcpServers": {} }', (file: string) => `Не удалось прочитать настройки ${file}: неизвестный ключ «mcpServers»`],
-  ['{ "model": "a/b', notUnderstood],
+  ['{\n  "model": "a/b', (file: string) => `${notUnderstood(file)}, строка 2`],
   [FOLDER, notUnderstood],
 ] as const
 const damage = (file: string, text: string) => (text === FOLDER ? mkdirSync(file) : writeFileSync(file, text))

@@ -11,11 +11,11 @@ import {
   readConfigFiles,
   readScopeFiles,
   type ScopeFiles,
-  uneditableSettings,
 } from "../config-files/config-file.ts"
 import type { FileSteps } from "../config-files/file-steps.ts"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { requestJson, type ServerAddress } from "../server/request.ts"
+import { uneditableSettings } from "../util/file-fault.ts"
 import { requireReferencedFiles } from "./references.ts"
 
 /** A scope of a project, with the server and the file system of the machine on which the project lies. */

@@ -42,10 +42,17 @@ it("sets a key in the file that decides it, and removes it from all", async () =
   expect(JSON.parse(text("zodezidez.jsonc"))).toEqual({ a: 3 })
 })
 
-it.each(['{ "a": ', "[]"])("leaves %j alone", async (content) => {
-  const { update, read, text } = project({ "zodezidez.json": content })
-  await expect(read()).rejects.toThrow("Файл настроек должен быть корректным JSONC-объектом")
-  await expect(update("a", 1)).rejects.toThrow("Не удалось изменить некорректный JSONC-файл настроек")
+it.each([
+  ['{ "a": ', ", строка 1"],
+  ['\uFEFF\n{\n  "a": {env:A}\n  "b": 2\n}', ", строка 4"],
+  ["[]", ""],
+])("leaves %j alone, and says where its fault is", async (content, place) => {
+  const { directory, update, read, text } = project({ "zodezidez.json": content })
+  const end = `${join(directory, "zodezidez.json")}${place}`
+  await expect(read()).rejects.toThrow(new Error(`Файл настроек должен быть корректным JSONC-объектом: ${end}`))
+  await expect(update("a", 1)).rejects.toThrow(
+    new Error(`Не удалось изменить некорректный JSONC-файл настроек: ${end}`),
+  )
   expect(text("zodezidez.json")).toBe(content)
 })
 

@@ -3,7 +3,7 @@
 import { setValue } from "@zodezidez/core/config/edit"
 import { isPlainObject, own } from "@zodezidez/core/util/merge"
 import { type ParseError, parse } from "jsonc-parser"
-import { unreadableSettings } from "../util/file-fault.ts"
+import { uneditableSettings, unreadableSettings } from "../util/file-fault.ts"
 import { type FileSteps, liesInside } from "./file-steps.ts"
 
 export const canonicalConfigFiles = ["zodezidez.json", "zodezidez.jsonc"] as const
@@ -21,19 +21,21 @@ export class ConfigOutsideProjectError extends Error {
   }
 }
 
-export const uneditableSettings = (path: string) => `Не удалось изменить некорректный JSONC-файл настроек: ${path}`
-
 const BYTE_ORDER_MARK = "\uFEFF"
 // Texts and comments are matched only to be passed over.
 const references = /"(?:[^"\\\n]|\\.)*"|\/\/.*|\/\*[\s\S]*?\*\/|(\{(?:env|file):[^}]+\})/g
 
 /** As leniently as the agent server reads it: with trailing commas, and references where a value belongs. */
-export function parseConfigText(text: string): Record<string, unknown> | undefined {
+function parseSettings(text: string): { readonly config?: Record<string, unknown>; readonly faultyLine?: number } {
   const quoted = text.replace(references, (match, reference) => (reference ? JSON.stringify(match) : match))
+  const source = quoted.trim() ? quoted.replace(BYTE_ORDER_MARK, " ") : "{}"
   const errors: ParseError[] = []
-  const config: unknown = parse(quoted.trim() || "{}", errors, { allowTrailingComma: true })
-  return errors.length === 0 && isPlainObject(config) ? config : undefined
+  const config: unknown = parse(source, errors, { allowTrailingComma: true })
+  if (errors[0]) return { faultyLine: source.slice(0, errors[0].offset).split("\n").length }
+  return isPlainObject(config) ? { config } : {}
 }
+
+export const parseConfigText = (text: string) => parseSettings(text).config
 
 /** The files in which a scope's configuration may lie, in the order in which they are tried. */
 export async function configCandidates(files: FileSteps, { scope, directory }: ConfigTarget): Promise<string[]> {
@@ -79,8 +81,8 @@ export async function readConfigFiles(files: FileSteps, paths: readonly string[]
   return paths.flatMap((path, index): ConfigFile[] => {
     const text = texts[index]
     if (text === undefined) return []
-    const config = parseConfigText(text)
-    if (!config) throw new Error(failure(path))
+    const { config, faultyLine } = parseSettings(text)
+    if (!config) throw new Error(failure(path, faultyLine))
     return [{ path, config }]
   })
 }
@@ -150,7 +152,8 @@ function updateZodezIdezConfigFile(files: FileSteps, file: string, edits: readon
     const mark = stored.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ""
     const text = stored.slice(mark.length)
     const before = text.trim() === "" ? "{}\n" : text
-    if (!parseConfigText(before)) throw new Error(uneditableSettings(file))
+    const { config, faultyLine } = parseSettings(before)
+    if (!config) throw new Error(uneditableSettings(file, faultyLine))
     const edited = edits.reduce((result, { keys, value }) => setValue(result, keys, value), before)
     if (edited !== text) await files.replace(file, `${mark}${edited}`)
   })

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { formatApiError, STANDSTILL } from "./api-error.ts"
+import { FAILURES, formatApiError, STANDSTILL } from "./api-error.ts"
 
 const path = "/home/anna/.config/zodezidez/zodezidez.jsonc"
 const unknown = (...keys: string[]) => ({ code: "unrecognized_keys", keys, path: [], message: "Unrecognized key" })
@@ -9,6 +9,14 @@ const settings = `Не удалось прочитать настройки ${pa
 
 it.each([
   ["ConfigJsonError", { message: '\n--- JSONC Input ---\n{ "key": "secret"' }, unreadable],
+  [
+    "ConfigJsonError",
+    {
+      message:
+        "\n{ // at line 9, column 1\n--- Errors ---\nCommaExpected at line 3, column 1\n   Line 3: }\n--- End ---",
+    },
+    `${unreadable}, строка 3`,
+  ],
   ["ConfigInvalidError", { issues: [invalid()] }, unreadable],
   ["ConfigInvalidError", { issues: [unknown("mcpServers")] }, `${settings}неизвестный ключ «mcpServers»`],
   ["ConfigInvalidError", { issues: [unknown("a", "b")] }, `${settings}неизвестные ключи «a», «b»`],
@@ -33,6 +41,7 @@ it.each([
   [{ error: 404 }, "404"],
   [undefined, "Unknown server error"],
   [{ name: "StandstillError", data: { message: "Nothing new" } }, STANDSTILL],
+  [{ name: "StandstillError", data: { message: "The last steps have all failed" } }, FAILURES],
   [
     { name: "APIError", data: { message: "Failed to process successful response" } },
     "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить.",

@@ -10,18 +10,19 @@ const DISK_FULL = /^(?:database or disk is full|ENOSPC)\b/
 /** What the agent server is told of an answer whose connection ended too early, and when it is asked again in vain. */
 const BROKEN_OFF = /^(?:Response stream ended without a finish reason\.|Failed to process successful response)$/
 
-export const STANDSTILL =
-  "Последние шаги агента не дали ничего нового: он повторял одно и то же. Уточните задачу или попросите его продолжить."
+const WHAT_NEXT = "Уточните задачу или попросите его продолжить."
+export const STANDSTILL = `Последние шаги агента не дали ничего нового: он повторял одно и то же. ${WHAT_NEXT}`
+export const FAILURES = `Последние действия агента одно за другим заканчивались ошибкой. ${WHAT_NEXT}`
 
 const isScalar = (value: unknown) => ["string", "number", "boolean"].includes(typeof value)
 
 export function formatApiError(error: unknown): string {
   const fault = describeFileFault(field(error, "name"), field(error, "data"))
   if (fault) return fault
-  if (field(error, "name") === "StandstillError") return STANDSTILL
   const message = [field(field(error, "data"), "message"), field(error, "message")].find(
     (value) => typeof value === "string",
   )
+  if (field(error, "name") === "StandstillError") return message?.includes("failed") ? FAILURES : STANDSTILL
   const text = message ?? String([field(error, "error"), error].find(isScalar) ?? "Unknown server error")
   if (BROKEN_OFF.test(text)) return "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить."
   return DISK_FULL.test(text) ? "На диске закончилось место. Освободите его и повторите." : text

@@ -2,8 +2,14 @@
 // The agent server's own text for it may quote the whole file, or name none.
 import { isPlainObject } from "@zodezidez/core/util/merge"
 
+const placeIn = (path: string, line?: number) => (line ? `${path}, строка ${line}` : path)
+
 /** The host also reads settings itself, and one fault must not have two texts. */
-export const unreadableSettings = (path: string) => `Файл настроек должен быть корректным JSONC-объектом: ${path}`
+export const unreadableSettings = (path: string, line?: number) =>
+  `Файл настроек должен быть корректным JSONC-объектом: ${placeIn(path, line)}`
+
+export const uneditableSettings = (path: string, line?: number) =>
+  `Не удалось изменить некорректный JSONC-файл настроек: ${placeIn(path, line)}`
 
 export const unwritableFile = (path: string) =>
   `Не удалось записать файл ${path}. Проверьте права доступа и свободное место на диске.`
@@ -28,8 +34,14 @@ function invalidSettings({ path, issues, message }: Record<string, unknown>) {
   return faults ? `Не удалось прочитать настройки ${path}: ${faults}` : unreadableSettings(String(path))
 }
 
+/** The agent server quotes the whole file first, then names the place of each fault. */
+function invalidText({ path, message }: Record<string, unknown>) {
+  const faults = String(message).split("--- Errors ---").at(-1)!
+  return unreadableSettings(String(path), Number(/ at line (\d+),/.exec(faults)?.[1] ?? 0))
+}
+
 const descriptions: Record<string, (data: Record<string, unknown>) => string> = {
-  ConfigJsonError: ({ path }) => unreadableSettings(String(path)),
+  ConfigJsonError: invalidText,
   ConfigInvalidError: invalidSettings,
   DatabaseFileError: ({ path, reason }) => `Не удалось прочитать базу данных ${path}: ${reason}`,
   FileUpdateError: ({ path }) => unwritableFile(String(path)),

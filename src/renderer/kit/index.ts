@@ -9,6 +9,7 @@ export { default as SegmentedControl } from "./controls/segmented-control.svelte
 export { default as Slider } from "./controls/slider.svelte"
 export { default as ToggleSwitch } from "./controls/toggle-switch.svelte"
 export { default as Field } from "./fields/field.svelte"
+export { reportValidity } from "./fields/report-validity.ts"
 export { default as SearchField } from "./fields/search-field.svelte"
 export { default as Select } from "./fields/select.svelte"
 export { default as TextArea } from "./fields/text-area.svelte"

@@ -54,12 +54,12 @@ test("a failure, the stream's end and the time limit each end the wait", async (
   await expect(create(failing(" "), 200)).rejects.toThrow("слишком долго подготавливается")
 })
 
-test("one that has taken too long still gets the mode of its project", async () => {
-  const asking = Promise.withResolvers<string>()
+test("one that has taken too long still gets the rules of its project", async () => {
+  const begun = Promise.withResolvers<unknown[]>()
   const approvalModes = {
-    get: async () => "ask" as const,
-    forget: async () => undefined,
-    keepAsking: async (_: unknown, project: { directory: string }) => asking.resolve(project.directory),
+    permission: async () => ({ bash: "ask" }),
+    begin: async (_: unknown, { directory }: { directory: string }, rules: unknown) =>
+      begun.resolve([directory, rules]),
   }
   const terminals = { killWithin: async () => {} }
   const worktrees = createWorktrees({ approvalModes, terminals, writeDiagnostic: () => {} })
@@ -67,5 +67,5 @@ test("one that has taken too long still gets the mode of its project", async () 
   const server = await serve(stream.resolve)
   await expect(worktrees.create(server, "/project", "a", 200)).rejects.toThrow("слишком долго подготавливается")
   ;(await stream.promise).write(frame("/trees/a", "worktree.ready"))
-  expect(await asking.promise).toBe("/trees/a")
+  expect(await begun.promise).toEqual(["/trees/a", { bash: "ask" }])
 })

@@ -2,6 +2,7 @@
 // everything that runs inside one.
 import type { GitWorktree, GitWorktreeList } from "../../bridge/records/git.ts"
 import type { ApprovalModes } from "../chat/approval/approval-mode.ts"
+import { approvalModePermissions } from "../chat/approval/presets.ts"
 import { disposeInstances } from "../chat/client/instances.ts"
 import {
   type CreatedWorktree,
@@ -38,7 +39,7 @@ export type Worktrees = ReturnType<typeof createWorktrees>
 
 interface Needs {
   readonly terminals: Pick<Terminals, "killWithin">
-  readonly approvalModes: Pick<ApprovalModes, "get" | "forget" | "keepAsking">
+  readonly approvalModes: Pick<ApprovalModes, "permission" | "begin">
   readonly writeDiagnostic: WriteDiagnostic
 }
 
@@ -55,11 +56,9 @@ export function createWorktrees(needs: Needs) {
   }
 
   async function createInMode(server: ServerAddress, directory: string, name: string) {
-    const mode = await approvalModes.get(server, projectAt(directory))
+    const permission = await approvalModes.permission(server, projectAt(directory))
     const worktree = await createGitWorktreeAndWait(server, { directory, name })
-    const made = projectAt(worktree.directory)
-    await approvalModes.forget(made)
-    if (mode === "ask") await approvalModes.keepAsking(server, made)
+    await approvalModes.begin(server, projectAt(worktree.directory), permission)
     return worktree
   }
 
@@ -76,7 +75,7 @@ export function createWorktrees(needs: Needs) {
       }
     },
 
-    /** With the mode "ask" of the project that it comes from. Equal requests that overlap share one worktree. */
+    /** It allows no more than the project that it comes from. Equal requests that overlap share one worktree. */
     async create(server: ServerAddress, directory: string, name: string, timeout?: number): Promise<GitWorktree> {
       const key = [server.url, await canonicalDirectory(directory), name].join("\0")
       const creation = creations.get(key) ?? createInMode(server, directory, name).finally(() => creations.delete(key))
@@ -95,10 +94,12 @@ export function createWorktrees(needs: Needs) {
       // Chats that stay listed do no harm, so they don't hold the reset up.
       const chats = await listActiveGitWorktreeSessions(server, directory).catch(() => [])
       // The reset mends a file that can't be read. Until then nobody knows, so the agent asks.
-      const mode = await approvalModes.get(server, projectAt(requested)).catch(() => "ask")
+      const permission = await approvalModes
+        .permission(server, projectAt(requested))
+        .catch(() => approvalModePermissions.ask)
       await release(server, directory)
       const answer = await resetGitWorktree(server, requested)
-      if (mode === "ask") await approvalModes.keepAsking(server, projectAt(requested))
+      await approvalModes.begin(server, projectAt(requested), permission)
       await archiveGitWorktreeSessions(server, directory, chats)
       return answer
     },

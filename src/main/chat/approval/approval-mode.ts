@@ -2,70 +2,75 @@
 // sessions. Setting it disposes nothing, as that would end the chats that run.
 //
 // The agent can write that file too. So while the app runs, a file that became stricter counts at once, and one that
-// allows more only when the user chooses a mode or starts the app again.
+// allows more only when the user chooses a mode or starts the app again. That a file is gone never allows more: what
+// counted last is remembered.
+
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
 import { mergeDeep } from "@zodezidez/core/util/merge"
 import type { ApprovalMode, ApprovalModeChange, SettableApprovalMode } from "../../../bridge/records/chat.ts"
-import { type ResolvedWorkspace, workspaceKey } from "../../../bridge/records/workspace.ts"
-import {
-  ConfigOutsideProjectError,
-  readZodezIdezConfig,
-  updateZodezIdezConfig,
-} from "../../config-files/config-file.ts"
-import type { FileSteps } from "../../config-files/file-steps.ts"
+import { workspaceKey } from "../../../bridge/records/workspace.ts"
+import { updateZodezIdezConfig } from "../../config-files/config-file.ts"
 import type { ServerAddress } from "../../server/request.ts"
+import { withTimeLimit } from "../../util/time-limit.ts"
 import { createSession, getSession, listSessions } from "../client/sessions.ts"
 import { getProjectDirectory } from "../model/chat-info.ts"
-import { type Loose, recordOf } from "../model/loose.ts"
+import type { Loose } from "../model/loose.ts"
 import { allowsMore } from "./allows-more.ts"
+import { type ProjectFolder, permissionInFile, rulesOfFiles } from "./file-rules.ts"
 import { approvalModeFromPermission, approvalModePermissions } from "./presets.ts"
+import type { RememberedRules } from "./remembered-rules.ts"
 import {
   bringRules,
   type CountingRules,
   needsNoRules,
   permissionOfUser,
-  permissionOnServer,
   sessionRules,
+  sources,
 } from "./session-rules.ts"
 
-/** A project with the way to its files: those of an SSH project are never looked for on this machine. */
-export interface ProjectFolder extends ResolvedWorkspace {
-  readonly files: FileSteps
-}
+export type { ProjectFolder }
+
+/** Prompts wait for the rules, and a server that hangs would keep them for ever. */
+const READING_LIMIT_MS = 60_000
+const UNANSWERED = "Не удалось узнать режим подтверждений: агент не ответил вовремя"
 
 /** Two ways to one folder lead to one file and the same chats. */
 const keyOf = async ({ workspace, directory, files }: ProjectFolder) =>
   workspace.kind === "local" ? files.realPath(directory) : workspaceKey(workspace)
 
-async function permissionInFile({ directory, files }: ProjectFolder) {
-  try {
-    const { config } = await readZodezIdezConfig(files, { scope: "project", directory }, ["permission"])
-    return recordOf(config.permission)
-  } catch (error) {
-    // The host leaves such a file alone, but the server has read it and can tell.
-    if (error instanceof ConfigOutsideProjectError) return undefined
-    throw error
-  }
+type Rules = Pick<CountingRules, "permission">
+
+/** As texts, because the order of rules counts. */
+const isSame = (rules: Rules, others: Rules) => JSON.stringify(rules.permission) === JSON.stringify(others.permission)
+
+/** Whether the first allow anything that the others don't, each over the user's own for all projects. */
+async function areLooser(server: ServerAddress, rules: Rules, others: Rules) {
+  const user = (await permissionOfUser(server)) ?? {}
+  return allowsMore(mergeDeep(user, rules.permission ?? {}), mergeDeep(user, others.permission ?? {}))
 }
 
-const permissionOf = async (server: ServerAddress, project: ProjectFolder) =>
-  (await permissionInFile(project)) ?? permissionOnServer(server, "/config", { directory: project.directory })
+const distanceOf = ({ source }: CountingRules) => sources.length - sources.indexOf(source)
 
-/** What counts from now on, when the files say this. */
-async function compare(server: ServerAddress, known: CountingRules, permission: Loose | undefined) {
-  // As texts, because the order of rules counts.
-  if (JSON.stringify(permission) === JSON.stringify(known.permission)) return known
-  const inherited = await permissionOfUser(server)
-  const over = (own: Loose | undefined) => mergeDeep(inherited ?? {}, own ?? {})
-  const isLooser = allowsMore(over(permission), over(known.permission))
-  if (isLooser && known.hasChanged) return known
-  return { permission: isLooser ? known.permission : permission, hasChanged: true }
+/** What counts when the app has started. Whoever speaks only because somebody nearer fell silent never allows more. */
+async function afterStart(server: ServerAddress, last: CountingRules | undefined, found: CountingRules) {
+  if (!last || distanceOf(found) <= distanceOf(last)) return found
+  if (isSame(found, last)) return { ...found, source: last.source }
+  return (await areLooser(server, found, last)) ? last : found
+}
+
+/** What counts from now on. Once the files have changed, the server may go by others than those that count. */
+async function afterChange(server: ServerAddress, known: CountingRules, found: CountingRules) {
+  const areSame = isSame(found, known)
+  const isKept = areSame || (await areLooser(server, found, known))
+  const areServers = areSame && known.areServers && found.areServers
+  if (isKept && areServers === known.areServers) return known
+  return { ...(isKept ? known : found), areServers }
 }
 
 export type ApprovalModes = ReturnType<typeof createApprovalModes>
 
 /** `changed`: from now on, other rules count in the project than those that were last asked for. */
-export function createApprovalModes(changed: (project: ProjectFolder) => void = () => {}) {
+export function createApprovalModes(remembered: RememberedRules, changed: (project: ProjectFolder) => void = () => {}) {
   const counting = new Map<string, CountingRules>()
   /** By session: the rules that it was last found or made to carry. */
   const carried = new Map<string, CountingRules>()
@@ -77,10 +82,15 @@ export function createApprovalModes(changed: (project: ProjectFolder) => void = 
     return takeTurns(key, () => task(key))
   }
 
+  async function keep(key: string, rules: CountingRules) {
+    counting.set(key, rules)
+    await remembered.set(key, rules)
+  }
+
   /** Other rules reach the chats that there are, and so the work that is under way. */
   async function count(server: ServerAddress, key: string, project: ProjectFolder, rules: CountingRules) {
     const { directory, files } = project
-    counting.set(key, rules)
+    await keep(key, rules)
     changed(project)
     const wanted = await sessionRules(server, rules)
     // The server files its sessions under the real path, also when the project was opened through a link.
@@ -98,31 +108,34 @@ export function createApprovalModes(changed: (project: ProjectFolder) => void = 
 
   async function rulesFor(server: ServerAddress, key: string, project: ProjectFolder): Promise<CountingRules> {
     const known = counting.get(key)
-    const permission = await permissionOf(server, project).catch((error) => {
+    const found = await withTimeLimit(READING_LIMIT_MS, UNANSWERED, rulesOfFiles(server, project)).catch((error) => {
       // What counts stays the same while nobody can read the file.
-      if (known) return known.permission
+      if (known) return known
       throw error
     })
-    const rules = known ? await compare(server, known, permission) : { permission, hasChanged: false }
+    const rules = known
+      ? await afterChange(server, known, found)
+      : await afterStart(server, await remembered.get(key), found)
     if (known && rules.permission !== known.permission) await count(server, key, project, rules)
-    else counting.set(key, rules)
+    else if (rules !== known) await keep(key, rules)
     return rules
   }
 
-  const set = (server: ServerAddress, project: ProjectFolder, mode: SettableApprovalMode) =>
-    inTurn(project, async (key): Promise<ApprovalModeChange> => {
-      const { directory, files } = project
-      const permission = approvalModePermissions[mode]
-      await updateZodezIdezConfig(files, { scope: "project", directory }, ["permission"], permission)
-      await count(server, key, project, { permission, hasChanged: true })
-      return { requested: mode, mode }
-    })
+  async function write(server: ServerAddress, key: string, project: ProjectFolder, permission: Loose) {
+    const { directory, files } = project
+    await updateZodezIdezConfig(files, { scope: "project", directory }, ["permission"], permission)
+    await count(server, key, project, { permission, source: "project", areServers: false })
+  }
 
   return {
     get: (server: ServerAddress, project: ProjectFolder): Promise<ApprovalMode> =>
       inTurn(project, async (key) => approvalModeFromPermission((await rulesFor(server, key, project)).permission)),
 
-    set,
+    set: (server: ServerAddress, project: ProjectFolder, mode: SettableApprovalMode) =>
+      inTurn(project, async (key): Promise<ApprovalModeChange> => {
+        await write(server, key, project, approvalModePermissions[mode])
+        return { requested: mode, mode }
+      }),
 
     /** Makes a session under the project's mode, and answers its id. */
     createChat: (server: ServerAddress, project: ProjectFolder, title: string): Promise<string> =>
@@ -147,13 +160,20 @@ export function createApprovalModes(changed: (project: ProjectFolder) => void = 
         carried.set(sessionID, rules)
       }),
 
-    /** For a folder that was made anew: the one that lay there before may have had a mode. */
-    forget: async (project: ProjectFolder) => void counting.delete(await keyOf(project)),
+    permission: (server: ServerAddress, project: ProjectFolder): Promise<Loose | undefined> =>
+      inTurn(project, async (key) => (await rulesFor(server, key, project)).permission),
 
-    /** For a folder that was just filled from Git, which may not know the file that holds the mode. */
-    async keepAsking(server: ServerAddress, project: ProjectFolder) {
-      const permission = (await permissionInFile(project)) ?? (await permissionOfUser(server))
-      if (approvalModeFromPermission(permission) !== "ask") await set(server, project, "ask")
-    },
+    /**
+     * For a folder that was just filled from Git, which may not know the file that holds the rules: it must allow no more
+     * than they do. Another folder may have lain there before.
+     */
+    begin: (server: ServerAddress, project: ProjectFolder, permission: Loose = approvalModePermissions.approve) =>
+      inTurn(project, async (key) => {
+        counting.delete(key)
+        await remembered.set(key, undefined)
+        const found = (await permissionInFile(project)) ?? (await permissionOfUser(server))
+        if (await areLooser(server, { permission: found }, { permission }))
+          await write(server, key, project, permission)
+      }),
   }
 }

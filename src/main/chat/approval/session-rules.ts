@@ -7,10 +7,14 @@ import type { Session } from "../model/chat-info.ts"
 import { type Loose, recordOf, recordsOf } from "../model/loose.ts"
 import { approvalModeFromPermission, approvalModeSessionPermissions, completeRules } from "./presets.ts"
 
+/** Who can say what counts in a project, the nearest last: the user for all projects, a folder above, its own file. */
+export const sources = ["user", "above", "project"] as const
+
 export interface CountingRules {
   readonly permission: Loose | undefined
-  /** The files have changed since the app started, so the server may go by other rules. */
-  readonly hasChanged: boolean
+  readonly source: (typeof sources)[number]
+  /** The server goes by the same ones in a session that carries none. */
+  readonly areServers: boolean
 }
 
 export async function permissionOnServer(server: ServerAddress, path: string, query = {}) {
@@ -21,9 +25,9 @@ export async function permissionOnServer(server: ServerAddress, path: string, qu
 
 export const permissionOfUser = (server: ServerAddress) => permissionOnServer(server, "/global/config")
 
-/** The server knows rules of the user's own by itself, unless it may have read others. */
-export const needsNoRules = ({ permission, hasChanged }: CountingRules) =>
-  !hasChanged && approvalModeFromPermission(permission) === "custom"
+/** Rules that are no mode are left to the server, where it knows them. */
+export const needsNoRules = ({ permission, areServers }: CountingRules) =>
+  areServers && approvalModeFromPermission(permission) === "custom"
 
 export async function sessionRules(server: ServerAddress, { permission }: CountingRules): Promise<PermissionRule[]> {
   const mode = approvalModeFromPermission(permission)

@@ -1,6 +1,7 @@
 // Starts a run: sends a prompt, which shows at once as the user's message, or resumes an interrupted turn.
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { projectModes } from "../../state/project/project-modes.ts"
 import { appendMessage, findMessage, updateMessage } from "../live/message-list.ts"
 import { hasCompaction } from "../messages/content.ts"
 import { nextClientMessageId } from "../messages/message-id.ts"
@@ -46,6 +47,8 @@ export class RunStarter {
     const { modelID, providerID, reasoningEffort, agentID } = selection
     let answer: { sessionID: string }
     try {
+      const { arrival } = projectModes(send.target.workspace).approval
+      if (arrival) await this.#waitFor(arrival, send)
       answer = await desktopApi.sendPrompt({
         ...send.target,
         ...content,
@@ -108,6 +111,16 @@ export class RunStarter {
   #isFree() {
     const { chat, run } = this.#parts
     return !chat.destroyed && !run.running && !chat.reverting && chat.directory !== ""
+  }
+
+  /**
+   * Nothing goes out under an approval mode that the user could not see yet. Whether one can be read at all is the host's to
+   * say: it refuses a prompt without.
+   */
+  async #waitFor(mode: Promise<void>, { clientRunID }: Send) {
+    const { run } = this.#parts
+    await mode
+    if (run.stopExpected && run.pendingClientRunID === clientRunID) throw new Error("Stopped before it was sent")
   }
 
   #startRun() {

@@ -30,6 +30,10 @@ export class ProjectApproval {
   get isAwaited() {
     return this.#counting.isAwaited
   }
+  /** Until then nobody can have seen what counts. Absent once it is known, or known to be unreadable. */
+  get arrival() {
+    return this.#counting.arrival
+  }
   get isApplying() {
     return this.#chosen !== undefined
   }

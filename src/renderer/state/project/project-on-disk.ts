@@ -27,7 +27,7 @@ export class ProjectOnDisk {
     this.#tellRevision = tell
   })
   readonly #follow = createSubscriber(() => this.#listen())
-  readonly terminals = new TerminalLooks(() => this.lookAgain())
+  readonly terminals: TerminalLooks = new TerminalLooks(() => this.lookAgain())
 
   /** The branch that is checked out, and those of the other worktrees. Nothing outside a repository. */
   readonly branches = this.#share(() => loadWorktreeBranches(this.workspace))

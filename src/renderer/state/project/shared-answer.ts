@@ -13,18 +13,19 @@ export class SharedAnswer<Value> {
   #outcome: Outcome<Value> | undefined
   /** Only while somebody reads the answer. New readers never wait for a request that the last ones have left behind. */
   #load: (() => Promise<void>) | undefined
+  #arrival: Promise<void> | undefined
   readonly #ask: () => Promise<Value>
   readonly #latest = new Latest()
   readonly #read: () => void
   readonly #changed: () => void
 
   /** `follow` is run by whoever reads the answer, and `changed` when another one has taken the place of the last. */
-  constructor(ask: () => Promise<Value>, follow: () => void, changed: () => void) {
+  constructor(ask: () => Promise<Value>, follow: () => void, changed: () => void = () => {}) {
     this.#ask = ask
     this.#changed = changed
     const subscribe = createSubscriber((tell) => {
       this.#load = coalesce(() => this.#loadNow(tell))
-      void this.#load()
+      this.#arrival = this.#load()
       return () => this.#forget()
     })
     this.#read = () => {
@@ -51,6 +52,11 @@ export class SharedAnswer<Value> {
     return this.#outcome === undefined
   }
 
+  /** Ends with the first answer or failure; absent when nobody waits for one. */
+  get arrival() {
+    return this.#outcome ? undefined : this.#arrival
+  }
+
   /** Asks again, unless nobody reads the answer. Ends with one that was asked for after this call. */
   refresh = async () => {
     await this.#load?.()
@@ -74,6 +80,7 @@ export class SharedAnswer<Value> {
   /** What nobody follows grows old, and must not be shown to the next reader. */
   #forget() {
     this.#load = undefined
+    this.#arrival = undefined
     this.#outcome = undefined
     this.#latest.invalidate()
   }

@@ -10,6 +10,8 @@ export interface AccountProfile {
   unlimitedUntil: string
   /** The account is the user's own model server: it has no balance and cannot be topped up. */
   personal?: true
+  /** The user's own model server was given no speech model. */
+  dictation?: false
 }
 
 export interface AuthStatus {

@@ -16,6 +16,7 @@ const VeltoSessionSchema = z.object({
     unlim_until: text,
     tokens_balance: z.union([z.number(), z.string()]).nullish(),
     personal: z.unknown().optional(),
+    dictation: z.unknown().optional(),
   }),
 })
 
@@ -36,6 +37,7 @@ export const parseProfile = (body: unknown, website: string): AccountProfile => 
     tokensBalance: Number.isFinite(balance) && balance > 0 ? balance : 0,
     unlimitedUntil: user.unlim_until ?? "",
     ...(user.personal === true && { personal: true }),
+    ...(user.dictation === false && { dictation: false }),
   }
 }
 

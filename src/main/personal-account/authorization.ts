@@ -8,7 +8,7 @@ import { jsonOrNothing } from "../util/json.ts"
 import { FOREIGN_PEER, isOwnPeer } from "../util/own-peer.ts"
 import { readBody } from "../util/read-body.ts"
 import { type Connection, type PersonalAccount, sha256 } from "./account-store.ts"
-import { blankFields, connect, readFields } from "./form.ts"
+import { connect, type Fields, readFields } from "./form.ts"
 import { formPage, refusalPage } from "./form-page.ts"
 import { SMALL_BODY_BYTES, sendJson } from "./http.ts"
 
@@ -45,7 +45,13 @@ const sendPage = (response: ServerResponse, status: number, page: string) => {
   response.end(page)
 }
 
-export const createAuthorization = (isDurable: () => Promise<boolean>) => {
+interface Needs {
+  readonly isDurable: () => Promise<boolean>
+  /** What the form shows at first. */
+  readonly lastFields: () => Promise<Fields>
+}
+
+export const createAuthorization = ({ isDurable, lastFields }: Needs) => {
   let underWay: SignIn | undefined
 
   /** Answers the function that ends the sign-in. */
@@ -68,7 +74,7 @@ export const createAuthorization = (isDurable: () => Promise<boolean>) => {
       return sendPage(response, 403, refusalPage(FOREIGN_PEER))
     }
     if (request.method === "GET") {
-      return sendPage(response, 200, formPage({ fields: blankFields, isDurable: await isDurable() }))
+      return sendPage(response, 200, formPage({ fields: await lastFields(), isDurable: await isDurable() }))
     }
 
     const fields = readFields(String(await readBody(request, SMALL_BODY_BYTES)))

@@ -2,7 +2,7 @@
 // key is folded away.
 import { escapeHtml } from "@zodezidez/core/util/escape-html"
 import { browserPage, wordmark } from "../util/browser-page.ts"
-import type { Field, Fields, Problem } from "./form.ts"
+import { blankFields, type Field, type Fields, type Problem } from "./form.ts"
 
 const style = `
 /* Hung from the top, so that unfolding moves nothing. */
@@ -46,8 +46,8 @@ const look = { scheme: "light dark", style } as const
 const examples = `<span class="examples">
 <span>Пример локального:</span><code>http://localhost:11434/v1</code>
 <span>Пример облачного:</span><code>https://api.openai.com/v1</code>
-<span class="note">Агенту нужен контекст не меньше 32768 токенов. Ollama берёт его из <code>OLLAMA_CONTEXT_LENGTH</code>:
-то же число укажите в «Дополнительно», в поле «Контекст».</span>
+<span class="note">Агенту нужен контекст не меньше 32768 токенов. Ollama берёт его из <code>OLLAMA_CONTEXT_LENGTH</code>,
+LM Studio — из «Context Length» в настройках загрузки модели: то же число укажите в «Дополнительно», в поле «Контекст».</span>
 </span>`
 
 const keyHint = (isDurable: boolean) =>
@@ -68,7 +68,7 @@ export const formPage = ({ fields, problem, isDurable }: FormState) => {
   const field = (name: Field, label: string, attributes: string, hint: string) => {
     const isWrong = problem?.field === name
     const value = name === "key" ? "" : escapeHtml(fields[name])
-    const focus = name === (problem?.field ?? "address") ? " autofocus" : ""
+    const focus = name === (problem?.field ?? (fields.address ? "key" : "address")) ? " autofocus" : ""
     return `<div>
 <label for="${name}">${label}</label>
 <input id="${name}" name="${name}" value="${value}" ${attributes} spellcheck="false" autocomplete="off"
@@ -79,10 +79,12 @@ ${isWrong ? `<p class="problem" role="alert">${escapeHtml(problem.message)}</p>`
 </div>`
   }
   const size = 'type="number" min="1"'
-  const isUnfolded = problem?.field === "context" || problem?.field === "output"
+  const isUnfolded = (["context", "output", "speech"] as const).some(
+    (name) => name === problem?.field || fields[name] !== blankFields[name],
+  )
   return browserPage(
     `${wordmark}
-<form class="card" method="post">
+<form class="card" method="post" novalidate>
 <header>
 <h1>Подключите сервер моделей</h1>
 <p>Агент будет работать с моделями вашего сервера: подойдёт любой, совместимый с OpenAI API.</p>

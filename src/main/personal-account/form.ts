@@ -26,6 +26,17 @@ export const readFields = (body: string): Fields => {
   }
 }
 
+/** The form that an account was made with, as if posted without its key: that never outlasts the sign-out. */
+export const formOf = ({ endpoint, limits, speech }: Connection) =>
+  String(
+    new URLSearchParams({
+      address: endpoint.address,
+      context: `${limits.context}`,
+      output: `${limits.output}`,
+      speech,
+    }),
+  )
+
 const problem = (field: Field, message: string): Problem => ({ field, message })
 
 export const connect = async (fields: Fields): Promise<Connection | Problem> => {

@@ -9,6 +9,7 @@ import { jsonOrNothing } from "../util/json.ts"
 import { readBody } from "../util/read-body.ts"
 import type { PersonalAccount } from "./account-store.ts"
 import { type ChatRequest, toChatRequest } from "./chat-request.ts"
+import { complaintIn } from "./complaint.ts"
 import { callPatiently, isBusy, readLateRefusal, readRefusal, translateRefusal } from "./endpoint.ts"
 import { whileConnected } from "./http.ts"
 import { createRepairMemory } from "./repair-memory.ts"
@@ -18,6 +19,8 @@ const MAX_REQUEST_BYTES = 256 * 1024 * 1024
 
 /** The pauses between attempts at a busy endpoint: a minute in all, in which a local server can load its model. */
 const BUSY_PAUSES_MS = [1000, 2000, 4000, 8000, 15_000, 30_000]
+/** A server that has failed may do so at every attempt, and the user waits for its words. */
+const FAILED_PAUSES_MS = [2000, 4000, 8000]
 const LONGEST_PAUSE_MS = 30_000
 
 const PASSED_HEADERS = ["content-type", "retry-after", "retry-after-ms"]
@@ -29,6 +32,11 @@ const readChatRequest = async (request: IncomingMessage) => {
   const body = toChatRequest(jsonOrNothing(String(await readBody(request, MAX_REQUEST_BYTES))))
   if (!body) throw new HttpError("Запрос должен быть объектом JSON.", 400)
   return body
+}
+
+const pausesAfter = (status: number) => {
+  if (isBusy(status)) return BUSY_PAUSES_MS
+  return status === 500 ? FAILED_PAUSES_MS : []
 }
 
 /** What the endpoint asks for in seconds, if it does. */
@@ -43,20 +51,25 @@ type OnAnswer = (tokens: UsageTokens, worker: string | undefined) => void
 export const createChatRelay = () => {
   const attemptsAt = createRepairMemory()
 
-  /** `refusal` is the whole of an answer that is no success. */
+  /** `refusal` is the whole of an answer that is no success, `status` what the agent server is to take it for. */
   const complete = async ({ endpoint, tokenDigest }: PersonalAccount, request: ChatRequest, signal: AbortSignal) => {
     // Each sign-in has a token of its own, and learns anew.
     const attempts = attemptsAt(`${tokenDigest} ${request.model}`, request)
     for (let pauses = 0; ; ) {
       const answer = await callPatiently(endpoint, "/chat/completions", { body: attempts.body(), signal })
+      const { status } = answer
       const refusal = await (answer.ok ? readLateRefusal : readRefusal)(endpoint, answer)
       if (refusal === undefined) {
         attempts.succeed()
-        return { answer }
+        return { answer, status }
       }
-      if (attempts.repair(answer.status, refusal)) continue
-      const pause = BUSY_PAUSES_MS[pauses++]
-      if (!isBusy(answer.status) || pause === undefined) return { answer, refusal }
+      const complaint = complaintIn(status, refusal, request.tools?.length > 0)
+      if (complaint) {
+        if (attempts.repair(complaint)) continue
+        return { answer, refusal, status: status >= 500 ? 400 : status }
+      }
+      const pause = pausesAfter(status)[pauses++]
+      if (pause === undefined) return { answer, refusal, status }
       await sleep(pauseAfter(answer, pause), undefined, { signal })
     }
   }
@@ -64,10 +77,10 @@ export const createChatRelay = () => {
   return async (account: PersonalAccount, request: IncomingMessage, response: ServerResponse, onAnswer: OnAnswer) => {
     const signal = whileConnected(response)
     const body = await readChatRequest(request)
-    const { answer, refusal } = await complete(account, body, signal)
-    const translated = refusal === undefined ? undefined : translateRefusal(answer.status, refusal)
+    const { answer, refusal, status } = await complete(account, body, signal)
+    const translated = refusal === undefined ? undefined : translateRefusal(status, refusal)
     if (translated) throw translated
-    response.writeHead(answer.status, passedHeaders(answer))
+    response.writeHead(status, passedHeaders(answer))
     if (refusal !== undefined) return void response.end(refusal)
 
     response.flushHeaders()

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest"
+import { complaintIn } from "./complaint.ts"
 import { createRepairMemory } from "./repair-memory.ts"
 
 const picture = { type: "image_url", image_url: { url: "data:image/png;base64,AAAA" } }
@@ -18,6 +19,12 @@ const request = {
   ],
 }
 type Body = typeof request
+
+type Attempts = ReturnType<ReturnType<typeof createRepairMemory>>
+const repair = (attempts: Attempts, status: number, refusal: string) => {
+  const complaint = complaintIn(status, refusal, false)
+  return complaint !== undefined && attempts.repair(complaint)
+}
 
 const refused = (message: unknown) => JSON.stringify({ error: { message } }, undefined, 2).replaceAll("'", "\\u0027")
 const tokens = (body: Body) => [body.max_tokens, Object(body).max_completion_tokens]
@@ -62,6 +69,7 @@ it.each([
   ["Image input is not enabled for this model", withPicture, NOTED],
   ["Model does not support images. Please use a model that does.", withPicture, NOTED],
   ["At most 0 image(s) may be provided in one prompt.", withPicture, NOTED],
+  ["You uploaded an unsupported image. Please use one of the following formats: ['png', 'jpeg'].", withPicture, NOTED],
   [
     "for 'role:user' the following must be satisfied[('messages.4.content' : value must be a string)]",
     withPicture,
@@ -69,21 +77,17 @@ it.each([
   ],
 ])("avoids: %s", (message, read, expected) => {
   const attempts = createRepairMemory()("m", request)
-  expect(attempts.repair(400, refused(message))).toBe(true)
+  expect(repair(attempts, 400, refused(message))).toBe(true)
   expect(read(JSON.parse(attempts.body()))).toEqual(expected)
-  expect(attempts.repair(400, refused(message))).toBe(false)
+  expect(repair(attempts, 400, refused(message))).toBe(false)
 })
 
 it.each([
   "'max_tokens' or 'max_completion_tokens' is too large: 16384. This model's maximum context length is 32768 tokens and your request has 20000 input tokens",
   "This model's maximum context length is 8192 tokens. However, you requested 24184 tokens (7800 in the messages, 16384 in the completion).",
-  "You uploaded an unsupported image. Please make sure your image has of one the following formats: ['png', 'jpeg'].",
-  "The image data you provided does not represent a valid image.",
-  "Failed to load image or audio file",
-  "The model does not support images larger than 8000 pixels.",
-  "Invalid 'messages[4].content[1].image_url': unsupported image format.",
+  "API key not valid. Please pass a valid API key.",
 ])("leaves alone: %s", (message) => {
-  expect(createRepairMemory()("m", request).repair(400, refused(message))).toBe(false)
+  expect(repair(createRepairMemory()("m", request), 400, refused(message))).toBe(false)
 })
 
 const NO_PROJECTOR = "image input is not supported - hint: if this is unexpected, you may need to provide the mmproj"
@@ -98,17 +102,17 @@ it.each([
   [200, "Model does not support images.", true],
 ])("learns only from what is said against the request: %i %s", (status, message, learns) => {
   const attempts = createRepairMemory()("m", request)
-  expect(attempts.repair(status, refused(message))).toBe(learns)
+  expect(repair(attempts, status, refused(message))).toBe(learns)
   const late = `event: error\ndata: ${JSON.stringify({ error: { message, code: status === 200 ? null : status } })}\n\n`
-  expect(createRepairMemory()("m", request).repair(200, late)).toBe(learns)
+  expect(repair(createRepairMemory()("m", request), 200, late)).toBe(learns)
 })
 
 it("remembers for each model what helped, and only that", () => {
   const attemptsAt = createRepairMemory()
   const attempts = attemptsAt("m", request)
-  attempts.repair(400, refused("Function tools need reasoning_effort to be 'none'."))
+  repair(attempts, 400, refused("Function tools need reasoning_effort to be 'none'."))
   expect(effort(JSON.parse(attempts.body()))).toBe("none")
-  attempts.repair(400, refused("Unsupported parameter: 'reasoning_effort'. Set reasoning_effort to 'none'."))
+  repair(attempts, 400, refused("Unsupported parameter: 'reasoning_effort'. Set reasoning_effort to 'none'."))
   attempts.succeed()
   const { reasoning_effort: _, ...others } = request
   expect(JSON.parse(attemptsAt("m", request).body())).toEqual(others)
@@ -125,7 +129,7 @@ const send = (attemptsAt: ReturnType<typeof createRepairMemory>, refuses: (body:
       attempts.succeed()
       return { body, count }
     }
-    if (!attempts.repair(400, refused(refusal))) return { refusal, count }
+    if (!repair(attempts, 400, refused(refusal))) return { refusal, count }
   }
 }
 
@@ -140,7 +144,7 @@ it("forgets a repair when the server refuses the repaired request and takes the 
 
   send(attemptsAt, unsupported)
   const broken = (body: Body) => unsupported(body) || "Out of order"
-  expect(send(attemptsAt, broken)).toEqual({ refusal: "Out of order", count: 3 })
+  expect(send(attemptsAt, broken)).toEqual({ refusal: "Out of order", count: 4 })
 })
 
 it("gives a router's next server the thoughts that the last one refused", () => {
@@ -153,22 +157,47 @@ it("gives a router's next server the thoughts that the last one refused", () => 
   expect(thoughts(send(attemptsAt, refuses).body!)[2]).toBe(null)
 })
 
-it("shows a blind model each new picture once, as its server may have learnt to see", () => {
+it("gives up the thoughts and then the pictures of a chat that is refused in unknown words, and keeps what helps", () => {
   const attemptsAt = createRepairMemory()
+  const refuses = (body: Body) => Array.isArray(withPicture(body)) && "Wrong sort of paper"
+  const { count, body } = send(attemptsAt, refuses)
+  expect([count, thoughts(body!)[2], withPicture(body!)]).toEqual([3, "why", NOTED])
+  expect(send(attemptsAt, refuses).count).toBe(1)
+
+  const strict = (body: Body) => thoughts(body).some(Boolean) && "No ashes"
+  expect(thoughts(send(createRepairMemory(), strict).body!)).not.toContain("why")
+  // Each in its own words, so both have to go.
+  const both = send(createRepairMemory(), (body) => strict(body) || refuses(body))
+  expect([both.count, thoughts(both.body!)[2], withPicture(both.body!)]).toEqual([3, null, NOTED])
+  expect(send(createRepairMemory(), () => "No")).toEqual({ refusal: "No", count: 3 })
+})
+
+it("leaves out the pictures that were refused, and shows each new one, as the server may have learnt to see", () => {
+  const attemptsAt = createRepairMemory()
+  const other = { type: "image_url", image_url: { url: "data:image/png;base64,BBBB" } }
+  const asked = (...messages: ReadonlyArray<object>) => ({ ...request, messages }) as unknown as Body
+  const shown = (body: object) => {
+    const attempts = attemptsAt("m", body as never)
+    attempts.succeed()
+    return JSON.parse(attempts.body()).messages.flatMap(({ content }: any) =>
+      typeof content === "string" ? [] : content,
+    )
+  }
   const blind = attemptsAt("m", request)
-  blind.repair(500, refused(NO_PROJECTOR))
+  repair(blind, 500, refused(NO_PROJECTOR))
   blind.succeed()
   expect(withPicture(JSON.parse(attemptsAt("m", request).body()))).toEqual(NOTED)
-  const looking = { ...request, messages: request.messages.slice(0, 5) }
-  const again = attemptsAt("m", looking)
-  expect(JSON.parse(again.body())).toEqual(looking)
-  again.succeed()
+  const [old, next] = [picture, other].map((part) => ({ role: "user", content: [part] }))
+  expect(shown(asked(old!, next!))).toEqual([other])
+  expect(shown(asked(old!, next!, { role: "assistant", content: "c" }))).toEqual([other])
+  expect(shown(asked(old!))).toEqual([picture])
   expect(JSON.parse(attemptsAt("m", request).body())).toEqual(request)
 })
 
 it("switches reasoning off where only its use with tools is refused", () => {
   const attempts = createRepairMemory()("m", request)
-  attempts.repair(
+  repair(
+    attempts,
     400,
     refused("Function tools with reasoning_effort are not supported. Please use /v1/responses instead."),
   )

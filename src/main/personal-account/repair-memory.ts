@@ -1,52 +1,79 @@
 // The attempts at a chat request, each with the repairs that the model's refusals have asked for. What has helped is
 // remembered, so that a model refuses once and not in every step, until it refuses the repaired request.
 import type { ChatRequest } from "./chat-request.ts"
-import { complaintIn } from "./complaint.ts"
+import type { Complaint } from "./complaint.ts"
 import { type Repair, repairs } from "./repairs.ts"
 
 /** By what they change. */
 type Chosen = ReadonlyMap<string, Repair>
+
+const subjects = [...new Set(repairs.map(({ subject }) => subject))]
+
+/** A request that is refused in unknown words is made so many times more. */
+const LAST_RESORTS = 3
+
+/** Without what servers number and count in it, such as the place of a message. */
+const gistOf = (words: string) => words.replace(/\d+/g, "")
 
 export const createRepairMemory = () => {
   const known = new Map<string, Chosen>()
 
   return (model: string, request: ChatRequest) => {
     const remembered: Chosen = known.get(model) ?? new Map()
-    let chosen: Chosen = new Map([...remembered].filter(([, repair]) => !repair.isDoubtful?.(request)))
+    let chosen = remembered
     let tried = new Set(chosen.values())
     let isLearnt = chosen.size === 0
+    let refusals = 0
+    let newest: Repair | undefined
+    let gist = ""
+    const bodyWith = (chosen: Chosen) => {
+      const changes = subjects.flatMap((subject) => chosen.get(subject)?.change ?? [])
+      return JSON.stringify(changes.reduce((result, change) => change(result), request))
+    }
+
     return {
-      body: () => {
-        const changes = repairs.filter((repair) => chosen.get(repair.subject) === repair).map(({ change }) => change)
-        return JSON.stringify(changes.reduce((result, change) => change(result), request))
-      },
+      body: () => bodyWith(chosen),
       /** Whether there is another request to try after this refusal. */
-      repair: (status: number, refusal: string) => {
-        const complaint = complaintIn(status, refusal)
-        if (complaint === undefined) return false
-        const fitting = repairs.filter((repair) => repair.refusal.test(complaint))
-        const next = fitting.find((repair) => !tried.has(repair))
-        if (next) {
-          // One that the model asks for again has not helped.
-          const helpful = [...chosen].filter(([, repair]) => !fitting.includes(repair))
-          chosen = new Map([...helpful, [next.subject, next]])
-          tried.add(next)
+      repair: ({ words, isTooLong, mayBlameChat }: Complaint) => {
+        if (isTooLong) return false
+        refusals++
+        const refused = bodyWith(chosen)
+        const fitting = repairs.filter((repair) => repair.refusal.test(words))
+        const isRepeated = gist === gistOf(words)
+        gist = gistOf(words)
+        // One that the model asks for again, or refuses in the same words, has not helped.
+        const helpful = [...chosen].filter(
+          ([, repair]) => !fitting.includes(repair) && !(isRepeated && repair === newest),
+        )
+        const isNext = (repair: Repair) => {
+          if (tried.has(repair)) return false
+          const next = new Map([...helpful, [repair.subject, repair]])
+          if (bodyWith(next) === refused) return false
+          chosen = next
+          newest = repair
+          tried.add(repair)
           return true
         }
-        if (isLearnt) return false
-        // The server may have changed since: the request goes out as it was, and what it asks for then is learnt anew.
-        isLearnt = true
-        chosen = new Map()
-        tried = new Set()
-        return true
+        if (fitting.some(isNext)) return true
+        if (!isLearnt) {
+          // The server may have changed since: the request goes out as it was, and what it asks for then is learnt anew.
+          isLearnt = true
+          chosen = new Map()
+          tried = new Set()
+          if (bodyWith(chosen) !== refused) return true
+        }
+        const isKnown = fitting.some((repair) => tried.has(repair))
+        if (isKnown || !mayBlameChat || refusals > LAST_RESORTS) return false
+        return repairs.some((repair) => repair.isLastResort === true && isNext(repair))
       },
       /** Keeps what this request has learnt. Another may have taught more meanwhile. */
       succeed: () => {
         const now = new Map(known.get(model))
-        for (const subject of [...remembered.keys(), ...chosen.keys()]) {
+        for (const subject of new Set([...remembered.keys(), ...chosen.keys()])) {
           const repair = chosen.get(subject)
-          if (repair === remembered.get(subject)) continue
-          if (repair) now.set(subject, repair)
+          const learnt = repair?.learn ? repair.learn(request) : repair
+          if (learnt === remembered.get(subject)) continue
+          if (learnt) now.set(subject, learnt)
           else now.delete(subject)
         }
         known.set(model, now)

@@ -1,5 +1,6 @@
 // What one model server refuses in a chat request although others need it: the words of the refusal, and the request
 // that avoids it.
+import { sha256 } from "./account-store.ts"
 import type { ChatRequest, Message } from "./chat-request.ts"
 
 export interface Repair {
@@ -7,8 +8,10 @@ export interface Repair {
   readonly subject: string
   readonly refusal: RegExp
   readonly change: (request: ChatRequest) => ChatRequest
-  /** Whether a request is worth trying without the repair although that is remembered. */
-  readonly isDoubtful?: (request: ChatRequest) => boolean
+  /** Whether it is also tried, in its turn, when the server blames the chat in words that no repair knows. */
+  readonly isLastResort?: true
+  /** What a request that it helped teaches for later ones, if that isn't the same repair. */
+  readonly learn?: (request: ChatRequest) => Repair | undefined
 }
 
 const UNSUPPORTED = "(?:unsupported|not (?:support|permitted|allowed)|extra_forbidden|unknown|unrecognized|unexpected)"
@@ -50,31 +53,58 @@ const alternating = (messages: ReadonlyArray<Message> = []) => {
   })
 }
 
-const NO_PICTURES = new RegExp(
-  [
-    "image inputs? (?:is|are) not (?:supported|enabled)",
-    "(?:not|found that) support image inputs?\\b",
-    "not support images(?! \\w)",
-    "missing data required for image input",
-    "image_url is only supported by certain models",
-    "unknown variant `image_url`",
-    "is not a multimodal model",
-    "at most 0 image",
-    "content\\W+(?:value )?must be a string",
-  ].join("|"),
-  "i",
-)
+/** The last of these means a list of parts, which some servers take from nobody, not even of texts. */
+const ABOUT_PICTURES = /\bimages?\b|\bimage_url\b|multimodal|content\W+(?:value )?must be a string/i
 
-const PICTURE_NOTE = "[A picture was here, but this model does not support image input. Inform the user.]"
+const PICTURE_NOTE = "[A picture was here, but the model server did not accept it. Inform the user.]"
 
-/** Groq takes no list of parts for such a model, not even of texts. */
-const withoutPictures = (message: Message): Message =>
-  Array.isArray(message.content)
-    ? { ...message, content: message.content.map(({ text = PICTURE_NOTE }) => text).join("\n\n") }
-    : message
+const pictureOf = ({ image_url }: Message): string | undefined => image_url?.url
+const picturesOf = (messages: ReadonlyArray<Message> = []): ReadonlyArray<string> =>
+  messages.flatMap(({ content }) => (Array.isArray(content) ? content.flatMap((part) => pictureOf(part) ?? []) : []))
 
-const hasPicture = ({ content }: Message = {}) =>
-  Array.isArray(content) && content.some(({ type }) => type === "image_url")
+const withoutPictures = (message: Message, isRefused: (picture: string) => boolean): Message => {
+  if (!Array.isArray(message.content)) return message
+  const content = message.content.map((part) => {
+    const picture = pictureOf(part)
+    return picture !== undefined && isRefused(picture) ? { type: "text", text: PICTURE_NOTE } : part
+  })
+  const isText = content.every(({ text }) => typeof text === "string")
+  return { ...message, content: isText ? content.map(({ text }) => text).join("\n\n") : content }
+}
+
+/**
+ * Remembered are the refused pictures and not the model, which may take others. The newest are shown all the same, as a
+ * local server may have learnt to see: this costs one refusal for each new picture.
+ */
+const withoutRefused = (refused: ReadonlySet<string>): Repair => ({
+  ...pictures,
+  change: (request) => {
+    const newest = request.messages?.at(-1)
+    return mapMessages(request, (message) =>
+      withoutPictures(message, (picture) => message !== newest && refused.has(sha256(picture))),
+    )
+  },
+  learn: ({ messages }) => {
+    const left = refused.difference(new Set(picturesOf(messages?.slice(-1)).map(sha256)))
+    return left.size > 0 || refused.size === 0 ? withoutRefused(left) : undefined
+  },
+})
+
+const pictures: Repair = {
+  subject: "pictures",
+  refusal: ABOUT_PICTURES,
+  change: (request) => mapMessages(request, (message) => withoutPictures(message, () => true)),
+  isLastResort: true,
+  learn: ({ messages }) => withoutRefused(new Set(picturesOf(messages).map(sha256))),
+}
+
+const hasWords = ({ role, content, tool_calls }: Message) => role !== "assistant" || content || tool_calls?.length > 0
+
+/** Answers that had nothing else go with them. */
+const withoutThoughts = (request: ChatRequest): ChatRequest => ({
+  ...request,
+  messages: request.messages?.filter(hasWords).map(({ reasoning_content: _, ...message }) => message),
+})
 
 /** Some take no empty text for thoughts. */
 const withThoughts = (message: Message): Message =>
@@ -99,9 +129,8 @@ export const repairs: ReadonlyArray<Repair> = [
   },
   {
     subject: "max_tokens",
-    // vLLM says "is too large" of a prompt that has outgrown the context, which only a compaction cures.
     refusal:
-      /max[_ ](?:completion_)?tokens\W+(?:is too large(?!.{0,80}context length)|must be less than or equal to|.{0,50}above maximum value)|range of max_tokens|maximum allowed number of output tokens/i,
+      /max[_ ](?:completion_)?tokens\W+(?:is too large|must be less than or equal to|.{0,50}above maximum value)|range of max_tokens|maximum allowed number of output tokens/i,
     change: ({ max_tokens: _, max_completion_tokens: __, ...request }) => request,
   },
   {
@@ -132,18 +161,13 @@ export const repairs: ReadonlyArray<Repair> = [
   {
     subject: "reasoning_content",
     refusal: callsUnsupported("reasoning_content"),
-    change: (request) => mapMessages(request, ({ reasoning_content: _, ...message }) => message),
+    change: withoutThoughts,
+    isLastResort: true,
   },
   {
     subject: "signatures",
     refusal: /thought_signature/i,
     change: (request) => mapMessages(request, withSignature),
   },
-  {
-    subject: "pictures",
-    refusal: NO_PICTURES,
-    change: (request) => mapMessages(request, withoutPictures),
-    // A local server may have learnt to see. This costs one refusal for each new picture.
-    isDoubtful: ({ messages }) => hasPicture(messages?.at(-1)),
-  },
+  pictures,
 ]

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto"
-import { writeFileSync } from "node:fs"
+import { readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { get } from "node:http"
 import { join } from "node:path"
 import { describe, expect, it, onTestFinished, vi } from "vitest"
@@ -37,7 +37,7 @@ describe("the form", () => {
     const url = await beginSignIn()
     expect(printed.join()).toContain(url)
     await submitSignInForm(url, { ...fields, address: endpoint.url.replace("v1", ""), context: "100000" })
-    const profile = { name: new URL(endpoint.url).host, email: "", personal: true }
+    const profile = { name: new URL(endpoint.url).host, email: "", personal: true, dictation: false }
     expect(await page.request("auth:status")).toMatchObject({ profile })
     expect(await page.request("models:list")).toMatchObject([
       { id: "test-model", providerID: "zodezidez", contextWindow: 100_000, maxTokens: 16_384 },
@@ -72,6 +72,25 @@ describe("the form", () => {
       expect(page).not.toMatch(new RegExp(`${fields.key}|<script`))
     }
     expect([stored.size, endpoint.asides]).toEqual([0, []])
+  })
+
+  it("comes back as it was filled in, but for the key, also after a restart", async () => {
+    const entered = { context: "64000", output: "4000", speech: 'ears "1"' }
+    const { disk, page, endpoint, fields } = await signedIn(entered)
+    await page.request("auth:sign-out")
+    const next = await startAccountHost({}, disk)
+    const form = await (await fetch(await next.beginSignIn())).text()
+    const values = [...form.matchAll(/name="(\w+)" value="([^"]*)"/g)].map(([, name, value]) => [name, value])
+    expect(Object.fromEntries(values)).toEqual({
+      ...entered,
+      address: endpoint.url,
+      key: "",
+      speech: "ears &quot;1&quot;",
+    })
+    expect(form).toContain("<details open>")
+    for (const file of readdirSync(disk.app.paths.userData)) {
+      expect(readFileSync(join(disk.app.paths.userData, file), "utf8")).not.toContain(fields.key)
+    }
   })
 
   it("is served only for the sign-in under way and the app's own listener", async () => {
@@ -269,7 +288,8 @@ describe("the gateway", () => {
       [501, error("no tools"), 424, "no tools"],
       [500, [error("runner terminated: no memory")], 424, "runner terminated: no memory"],
     ] as const) {
-      endpoint.refuse({ status, body, headers: { location: endpoint.url } })
+      const refusal = { status, body, headers: { location: endpoint.url, "retry-after": "0" } }
+      for (let count = 0; count < (status === 500 ? 4 : 1); count++) endpoint.refuse(refusal)
       const answer = await chat()
       expect([answer.status, await answer.json()]).toEqual([ours, error(message)])
     }
@@ -281,7 +301,7 @@ describe("the gateway", () => {
     const { endpoint, chat } = await signedIn()
     const busy = (status: number) =>
       endpoint.refuse({ status, body: { error: { message: "Overloaded" } }, headers: { "retry-after": "0" } })
-    for (const status of [502, 503, 504]) busy(status)
+    for (const status of [502, 500, 503, 504]) busy(status)
     endpoint.reply([{ text: "at last" }])
     expect(await (await chat()).text()).toContain("at last")
 

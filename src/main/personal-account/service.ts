@@ -8,12 +8,13 @@ import { join } from "node:path"
 import type { ShellSecrets } from "../shell/contract.ts"
 import { HttpError } from "../util/http-error.ts"
 import { usageRangeProblem } from "../util/usage-range.ts"
-import { createAccountStore, hasToken } from "./account-store.ts"
+import { createAccountStore, hasToken, type PersonalAccount } from "./account-store.ts"
 import { createAuthorization } from "./authorization.ts"
 import { curate } from "./curation.ts"
+import { formOf, readFields } from "./form.ts"
 import { createChatRelay } from "./gateway.ts"
 import { sendError, sendJson } from "./http.ts"
-import { createLastModel } from "./last-model.ts"
+import { createKeptText } from "./kept-text.ts"
 import { modelsAnswer } from "./model-list.ts"
 import { relayTranscription } from "./transcription.ts"
 import { createUsageLog } from "./usage-log.ts"
@@ -21,6 +22,7 @@ import { createUsageLog } from "./usage-log.ts"
 export const ACCOUNT_FILE = "personal-account"
 const USAGE_FILE = "personal-usage.jsonl"
 const MODEL_FILE = "personal-model"
+const FORM_FILE = "personal-form"
 
 /** Any other name is a web page that has pointed its own at this machine. */
 const LOOPBACK_HOST = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/
@@ -47,9 +49,15 @@ type Route = (request: IncomingMessage, response: ServerResponse, query: URLSear
 export const startPersonalService = async ({ secrets, userData, reportFailure }: Needs): Promise<PersonalService> => {
   const store = createAccountStore(secrets, join(userData, ACCOUNT_FILE))
   const usage = createUsageLog(join(userData, USAGE_FILE))
-  const lastModel = createLastModel(join(userData, MODEL_FILE))
+  /** The one that last answered a chat, so that the next one begins with it. */
+  const lastModel = createKeptText(join(userData, MODEL_FILE))
+  /** What the form was last filled in with, but for the key. */
+  const lastForm = createKeptText(join(userData, FORM_FILE))
   const relayChat = createChatRelay()
-  const authorization = createAuthorization(() => secrets.durable())
+  const authorization = createAuthorization({
+    isDurable: () => secrets.durable(),
+    lastFields: async () => readFields((await lastForm.read()) ?? ""),
+  })
 
   /** The only source of a 401, which signs the user out. */
   const accountOf = async ({ headers }: IncomingMessage) => {
@@ -61,6 +69,8 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
     throw new HttpError("Вход больше не действует. Войдите снова.", 401)
   }
 
+  const keepForm = (account: PersonalAccount) => lastForm.keep(formOf(account)).catch(reportFailure)
+
   const emptyInbox: Route = async (request, response) => {
     await accountOf(request)
     response.writeHead(204).end()
@@ -71,8 +81,8 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
     "POST /oauth/loopback": authorization.serveForm,
     "POST /oauth/loopback/exchange": authorization.exchange,
     "GET /api/auth/get-session": async (request, response) => {
-      const { endpoint } = await accountOf(request)
-      sendJson(response, { user: { name: new URL(endpoint.address).host, personal: true } })
+      const { endpoint, speech } = await accountOf(request)
+      sendJson(response, { user: { name: new URL(endpoint.address).host, personal: true, dictation: speech !== "" } })
     },
     "GET /v1/models": async (request, response) => {
       // The agent server asks without a token.
@@ -115,7 +125,10 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
   server.on("error", reportFailure)
 
   // Starts the reading of the endpoint's models while the window opens. A failure is told to the first request.
-  store.account().catch(() => {})
+  store.account().then(
+    (account) => account && keepForm(account),
+    () => {},
+  )
 
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
@@ -124,6 +137,7 @@ export const startPersonalService = async ({ secrets, userData, reportFailure }:
       const account = authorization.newAccount()
       if (!account) throw new Error("Авторизация отменена.")
       await store.save(account)
+      await keepForm(account)
     },
     forget: store.forget,
     stop: async () => {

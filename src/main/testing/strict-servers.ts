@@ -94,6 +94,8 @@ export const strictServers: Readonly<Record<string, Rule>> = {
     const detail = [{ type: "extra_forbidden", loc, msg: "Extra inputs are not permitted", input }]
     return { status: 422, body: { object: "error", message: { detail }, type: "invalid_request_error" } }
   },
+  // Nobody knows these words.
+  thoughtless: (body) => (thinker(body) < 0 ? undefined : error(400, "Ashes must not be posted")),
   "gemma-3-text": blind(
     500,
     "image input is not supported - hint: if this is unexpected, you may need to provide the mmproj",

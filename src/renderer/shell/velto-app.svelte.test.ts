@@ -45,6 +45,22 @@ describe("the sign-in gate", () => {
     await expect.element(chatRow("Новый чат$")).toHaveAttribute("aria-current", "page")
   })
 
+  it("asks before a sign-out that stops a chat at work", async () => {
+    const records = { chats: [chatInfo("a")], statuses: { a: "busy" as const } }
+    const desktop = await openWindow(records, { signOut: () => {} })
+    await expect.poll(() => desktop.calls("listRunStatuses")).not.toEqual([])
+    await answered()
+    const leave = async (answer: string) => {
+      await userButton.click()
+      await button("Выйти").click()
+      const question = page.getByRole("dialog", { name: "Выйти из аккаунта?" })
+      await question.getByRole("button", { name: answer, exact: true }).click()
+      await expect.element(question).not.toBeInTheDocument()
+      return desktop.calls("signOut").length
+    }
+    expect([await leave("Отмена"), await leave("Выйти")]).toEqual([0, 1])
+  })
+
   it("tells why the stored sign-in can't be used, and lets the user leave it", async () => {
     const error = "Не удалось прочитать файл входа /home/anna/personal-account"
     const desktop = await openWindow({}, { getAuthStatus: () => ({ authenticated: true, error }), signOut: () => {} })
@@ -138,7 +154,15 @@ describe("unsaved edits", () => {
   const version = "2.0.0"
 
   /** An editor with such edits, for as long as the test runs. */
-  const edit = () => onTestFinished($effect.root(() => unsavedEdits.watch(() => true)))
+  const edit = (file: string) =>
+    onTestFinished(
+      $effect.root(() =>
+        unsavedEdits.watch(
+          () => true,
+          () => file,
+        ),
+      ),
+    )
 
   it("hold every way out until the user gives them up", async () => {
     const desktop = await openWindow(
@@ -156,7 +180,7 @@ describe("unsaved edits", () => {
     await expect.poll(holdsWindow).toBe(true)
     await draft.clear()
     await expect.poll(holdsWindow).toBe(false)
-    edit()
+    for (const name of "abcdefg") edit(`src/${name}.ts`)
     await expect.poll(holdsWindow).toBe(true)
 
     const restart = button("Перезапустить и установить обновление версии 2.0.0")
@@ -166,6 +190,7 @@ describe("unsaved edits", () => {
       [signOut, "signOut"],
     ] as const) {
       await exit.click()
+      await expect.element(question.getByText("src/e.ts и ещё 2", { exact: false })).toBeVisible()
       await question.getByRole("button", { name: "Отмена" }).click()
       expect(desktop.calls(method)).toEqual([])
       await exit.click()
@@ -177,7 +202,7 @@ describe("unsaved edits", () => {
   it("are not asked about when the service ends the session", async () => {
     const desktop = await openWindow()
     await userButton.click()
-    edit()
+    edit("src/a.ts")
     await button("Выйти").click()
     await expect.element(question).toBeVisible()
     desktop.emit("onAuthEvent", { type: "auth:changed", authenticated: false })

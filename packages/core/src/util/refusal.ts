@@ -1,5 +1,7 @@
-// Finds the words with which a model's provider has refused a request, where others have wrapped them.
+// Finds the words with which a model's provider has refused a request, where others have wrapped them, and what they mean.
 import { isPlainObject } from "./merge.ts"
+
+export { isContextOverflow, isTemplateRefusal, mayBlameConversation } from "@zodezidez/llm/utils/refusal-words"
 
 const parse = (text: string): unknown => {
   try {

@@ -114,7 +114,7 @@ test("calls without ids get some, and a count of tokens needs no choices", async
 })
 
 test("calls without an index, content as a list and thoughts under either name are read", async () => {
-  const call = (id: string, text: string) => ({ id, function: { name: id && "read", arguments: text } })
+  const call = (id: string, text: unknown) => ({ id, function: { name: id && "read", arguments: text } })
   const { events } = await read(
     chatChunk({ reasoning: "a" }),
     chatChunk({ reasoning: "b", reasoning_content: "b" }),
@@ -127,7 +127,7 @@ test("calls without an index, content as a list and thoughts under either name a
     }),
     chatChunk({ tool_calls: [call("1", '{"x"'), call("2", "{}")] }),
     chatChunk({ tool_calls: [call("1", ":1}")] }),
-    chatChunk({ tool_calls: [call("3", "{"), call("", "}")] }, "tool_calls"),
+    chatChunk({ tool_calls: [call("3", "{"), call("", "}"), call("4", { x: [2] })] }, "tool_calls"),
   )
   const texts = (type: string) => events.flatMap((event) => (event.type === type && "text" in event ? event.text : []))
   expect([texts("reasoning-delta"), texts("text-delta")]).toEqual([["a", "b", "c"], ["de"]])
@@ -135,6 +135,7 @@ test("calls without an index, content as a list and thoughts under either name a
     ["1", { x: 1 }],
     ["2", {}],
     ["3", {}],
+    ["4", { x: [2] }],
   ])
 })
 

@@ -1,7 +1,6 @@
 // Says what an error status means: reads the headers and the body of the answer and chooses the reason.
 import { DateTime, Result } from "effect"
 import { Headers } from "effect/http"
-import { isContextOverflow } from "../provider-error.ts"
 import {
   Authentication,
   ContentPolicy,
@@ -14,6 +13,7 @@ import {
   RateLimit,
   UnknownProvider,
 } from "../schema/errors.ts"
+import { isContextOverflow, isTemplateRefusal } from "../utils/refusal-words.ts"
 
 const decimal = (text: string | undefined) => (text?.trim() ? Number(text) : Number.NaN)
 
@@ -87,8 +87,11 @@ export const classify = (status: number, http: HttpContext): LLMErrorReason => {
       ? new QuotaExceeded(common)
       : new RateLimit({ ...common, retryAfterMs, rateLimit: http.rateLimit })
   }
-  if ([400, 404, 409, 413, 422].includes(status)) {
-    return new InvalidRequest({ ...common, ...(isContextOverflow(body) && { classification: "context-overflow" }) })
+  const isOverflow = isContextOverflow(body)
+  // llama.cpp gives 500 for both.
+  const isRefused = status === 500 && (isOverflow || isTemplateRefusal(body))
+  if (isRefused || [400, 404, 409, 413, 422].includes(status)) {
+    return new InvalidRequest({ ...common, ...(isOverflow && { classification: "context-overflow" }) })
   }
   if (status >= 500) return new ProviderInternal({ ...common, status, retryAfterMs })
   return new UnknownProvider({ ...common, status })

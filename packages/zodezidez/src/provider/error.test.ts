@@ -55,6 +55,11 @@ it.each<[string, Partial<Failure>, object]>([
     { type: "context_overflow" },
   ],
   ["any", { message: "No", responseBody: routed({ message: "prompt is too long" }) }, { type: "context_overflow" }],
+  [
+    "any",
+    { message: "No", statusCode: 500, isRetryable: true, responseBody: '{"error":{"message":"-\\nWhile executing"}}' },
+    { statusCode: 400, isRetryable: false },
+  ],
   ["openai", { message: "No", statusCode: 404 }, { type: "api_error", isRetryable: true }],
   ["openai", { message: "No", statusCode: 400 }, { isRetryable: false }],
   ["any", { message: "No", statusCode: 404, url: "/chat" }, { isRetryable: false, metadata: { url: "/chat" } }],

@@ -3,7 +3,7 @@ import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
 import * as Address from "@zodezidez/core/provider/addresses"
 import { ownRefusal } from "@zodezidez/core/util/refusal"
-import { isContextOverflow } from "@zodezidez/llm/provider-error"
+import { isContextOverflow, isTemplateRefusal } from "@zodezidez/llm/provider-error"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Predicate } from "effect"
 
@@ -74,9 +74,12 @@ export const parseAPICallError = ({
   readonly providerID: string
   readonly error: Failure
 }): ParsedError => {
-  const { url, responseHeaders, responseBody, isRetryable } = error
+  const { url, responseHeaders, responseBody } = error
+  const isRefused = error.statusCode === 500 && isTemplateRefusal(responseBody ?? "")
+  const isRetryable = error.isRetryable && !isRefused
   // The package for Anthropic makes a final 500 of an error that begins the stream. A real one is never final.
-  const statusCode = error.statusCode === 500 && !isRetryable ? 200 : error.statusCode
+  const ownStatus = error.statusCode === 500 && !error.isRetryable ? 200 : error.statusCode
+  const statusCode = isRefused ? 400 : ownStatus
   const text = message(error)
   const { code } = errorOf(json(responseBody && ownRefusal(responseBody)))
   if (isContextOverflow(text) || statusCode === 413 || code === "context_length_exceeded") {

@@ -179,6 +179,20 @@ describe("afterwards", () => {
 
 const refusal = { status: 400, body: { error: { message: "prompt is too long" } } }
 
+it.live("what the provider has not accepted is left out of the summary's request, which is one plain text", () =>
+  Effect.gen(function* () {
+    models.reply([{ text: "Summary" }])
+    const state = { status: "completed" as const, input: {}, title: "", metadata: {}, time: { start: 1, end: 2 } }
+    const tool = (output: string) => ({ type: "tool" as const, tool: "read", callID: "c", state: { ...state, output } })
+    const turns: ReadonlyArray<Turn> = [["First", tool("apple")], ["Second", tool("snowman")], ["Draw a snowman"]]
+    const { outcomes } = yield* compact([...turns, ["Well?"]], { overflow: true })
+    expect(outcomes).toEqual(["continue"])
+    expect(sent()).toHaveLength(1)
+    expect(sent()[0]).toMatch(/First.*read\(\{\}\).*apple.*Second.*read.*\[Left out.*\[Left out/s)
+    expect(sent()[0]).not.toMatch(/snowman|Well/)
+  }),
+)
+
 it.live("a history that is too large for its summary is sent again without the middle of its long texts", () =>
   Effect.gen(function* () {
     models.refuse(refusal)
@@ -188,7 +202,10 @@ it.live("a history that is too large for its summary is sent again without the m
     expect(outcomes).toEqual(["continue"])
     expect(texts(messages)).toContain("Summary")
     expect(sent(0)[0]).toContain(log)
-    expect(sent(1)[0]).toMatch(/^Look: 0 1 .*\n\n\[The middle was left out to fit the context\]\n\n.* 59999 Why\?$/s)
+    expect(sent(1)).toHaveLength(1)
+    expect(sent(1)[0]).toMatch(
+      /^\[user\]: Look: 0 1 .*\n\n\[The middle was left out.*\]\n\n.* 59999 Why\?\n\nCreate a new/s,
+    )
     expect(sent(1)[0]!.length).toBeLessThan(log.length / 2)
   }),
 )

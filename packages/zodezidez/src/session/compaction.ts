@@ -15,7 +15,8 @@ import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
-import { fit } from "./compaction/fit.ts"
+import { isAnswer, onlyAccepted } from "./compaction/accepted.ts"
+import { retellings } from "./compaction/fit.ts"
 import { completedCompactions, type Selection, select, summaryText } from "./compaction/history.ts"
 import { prunable } from "./compaction/prune.ts"
 import { continuation, findReplay, replayed } from "./compaction/resume.ts"
@@ -180,14 +181,16 @@ const make = Effect.gen(function* () {
     const completed = completedCompactions(history)
     const hidden = new Set(completed.flatMap(({ userIndex, assistantIndex }) => [userIndex, assistantIndex]))
     const visible = history.filter((_, index) => !hidden.has(index))
-    // Everything from the tail on is kept: also the request that was too large, which is about to be made again.
-    const { head, tail_start_id }: Selection = replay
+    // Whatever a refused request holds may be what was refused, so nothing of it is kept word for word.
+    const { head, tail_start_id }: Selection = overflow
       ? { head: visible }
       : yield* select(visible, yield* config.get(), model.success, estimateFor(model.success))
 
     const given = yield* plugin.trigger("experimental.session.compacting", { sessionID }, { context: [] })
     const prompt = given.prompt ?? buildPrompt({ previousSummary: completed.at(-1)?.summary, context: given.context })
-    const copy = { messages: structuredClone(head) as Array<SessionV1.WithParts> }
+    const isRefused = overflow && (replay !== undefined || head.some(isAnswer))
+    const told = isRefused ? onlyAccepted(head) : head
+    const copy = { messages: structuredClone(told) as Array<SessionV1.WithParts> }
     yield* plugin.trigger("experimental.chat.messages.transform", {}, copy as never)
     const converted = yield* MessageV2.toModelMessagesEffect(copy.messages, model.success, {
       stripMedia: true,
@@ -195,33 +198,46 @@ const make = Effect.gen(function* () {
     })
 
     const summary = yield* storeSummary(request, { modelID: model.success.id, providerID: model.success.providerID })
-    const summarize = Effect.fnUntraced(function* (messages: typeof converted) {
+    let refusal: string | undefined
+    const summarize = Effect.fnUntraced(function* (content: string, messages: typeof converted = []) {
       const processor = yield* processors.create({ assistantMessage: summary, sessionID, model: model.success })
-      return yield* processor.process({
+      const outcome = yield* processor.process({
         user: request,
         agent,
         sessionID,
         tools: {},
         system: [],
-        messages: [...messages, { role: "user", content: prompt }],
+        messages: [...messages, { role: "user", content }],
         model: model.success,
       })
+      refusal = processor.refusal()
+      return outcome
     })
     // A prompt that nothing was done about yet is too large by itself, and its user must hear that.
     const isWorkedOn = visible.some(({ info }) => info.role === "assistant" && info.finish)
     const room = spare({ cfg: yield* config.get(), model: model.success, outputTokenMax: flags.outputTokenMax })
-    const outcome = yield* summarize(converted).pipe(
-      Effect.flatMap((whole) =>
-        whole === "compact" && (replay || isWorkedOn) ? summarize(fit(converted, room)) : Effect.succeed(whole),
-      ),
+    const isOwnAnswer = (message: SessionV1.WithParts) =>
+      isAnswer(message) && message.info.role === "assistant" && message.info.modelID === model.success.id
+    const attempts = Effect.gen(function* () {
+      const whole = isRefused ? "compact" : yield* summarize(prompt, converted)
+      if (whole !== "compact" || !(isRefused || isWorkedOn)) return whole
+      for (const text of retellings(converted, room, isRefused && head.some(isOwnAnswer))) {
+        const outcome = yield* summarize(`${text}\n\n${prompt}`)
+        if (outcome !== "compact") return outcome
+      }
+      return whole
+    })
+    const outcome = yield* attempts.pipe(
       // Whoever stops a compaction of their own doesn't want it with the next prompt either.
       Effect.onInterrupt(() => (auto ? Effect.void : giveUp(summary))),
     )
 
     if (outcome === "compact") {
-      const message = replay
+      const tooLarge = replay
         ? "Conversation history too large to compact - exceeds model context limit"
         : "Session too large to compact - context exceeds model limit even after stripping media"
+      // Nobody knows whether the size is what the provider has against a conversation that it accepted before.
+      const message = (isRefused && refusal) || tooLarge
       return yield* giveUp(summary, new SessionV1.ContextOverflowError({ message }).toObject())
     }
     if (outcome === "stop") return yield* giveUp(summary)

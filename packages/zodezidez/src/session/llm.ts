@@ -20,7 +20,7 @@ import { telemetry } from "../provider/telemetry.ts"
 import * as ProviderTransform from "../provider/transform.ts"
 import { adapterState, toLLMEvents } from "./llm/ai-sdk.ts"
 import type { StreamInput } from "./llm/input.ts"
-import { INVALID_TOOL, middleware } from "./llm/middleware.ts"
+import { BrokenAnswer, INVALID_TOOL, middleware } from "./llm/middleware.ts"
 import * as LLMRequestPrep from "./llm/request.ts"
 import { ToolRuns } from "./llm/tool-runs.ts"
 import * as Workflow from "./llm/workflow.ts"
@@ -178,6 +178,7 @@ const faultOf = ({ cause, message }: Error) =>
 
 /** The SDK's packages put errors of their own, marked as final, around those that come with the answer's body. */
 const ownFailure = (error: unknown): unknown => {
+  if (error instanceof BrokenAnswer) return new BrokenAnswer(error.message, { cause: ownFailure(error.cause) })
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ResponseStreamError || cause instanceof HeaderTimeoutError) return cause
     if (APICallError.isInstance(cause) && cause.responseBody) return cause

@@ -98,4 +98,11 @@ describe("after an automatic compaction", () => {
   ])("that %s", (_, messages, futile, justCompacted) => {
     expect([isCompactionFutile(messages, limits), isJustCompacted(messages)]).toEqual([futile, justCompacted])
   })
+
+  it("a new prompt may have another one", () => {
+    const prompt = (created: number) => ({ info: { id: `msg_${created}`, role: "user", time: { created } }, parts: [] })
+    const prompts = [prompt(6), prompt(7)] as unknown as Array<WithParts>
+    const after = (count: number) => isJustCompacted([...history(true, "failed"), ...prompts.slice(0, count)])
+    expect([after(1), after(2)]).toEqual([true, false])
+  })
 })

@@ -4,7 +4,7 @@ import { byCreation } from "@zodezidez/schema/order"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type * as Provider from "../provider/provider.ts"
 import * as ProviderTransform from "../provider/transform.ts"
-import { isSummary } from "./message/history.ts"
+import { isPrompt, isSummary } from "./message/history.ts"
 
 /** Kept free for the next step where the configuration doesn't say how much. */
 export const COMPACTION_BUFFER = 20_000
@@ -74,5 +74,10 @@ export const isCompactionFutile = (history: History, limits: Limits): boolean =>
   return typeof step === "object" && isOverflow({ ...limits, tokens: step.tokens })
 }
 
-/** No step has succeeded since an automatic compaction. */
-export const isJustCompacted = (history: History): boolean => firstStepAfterCompaction(history) === "pending"
+/** No step has succeeded since the automatic compaction that was made for the newest prompt. */
+export const isJustCompacted = (history: History): boolean => {
+  if (firstStepAfterCompaction(history) !== "pending") return false
+  const summary = history.findLast(({ info }) => isSummary(info))
+  // The first of them is the prompt itself, or the server's own word to go on.
+  return history.filter((message) => isPrompt(message) && byCreation(message.info, summary!.info) > 0).length < 2
+}

@@ -133,13 +133,26 @@ it.effect("repeats a task until a failure isn't worth it, and tells when the nex
   }),
 )
 
-it.effect("asks a provider for a minute that breaks off in mid-answer each time", () =>
+it.effect.each<SessionV1.AssistantError>([
+  answer({ isRetryable: true }),
+  answer({ statusCode: 200 }),
+  unknown("Nobody knows these words"),
+])("asks a provider three times more that breaks off in mid-answer each time: %j", (broken) =>
   Effect.gen(function* () {
-    const broken = answer({ isRetryable: true })
     const { told, end } = yield* repeat([broken], "1 hour", true)
-    expect([told.at(-1)?.next, end]).toEqual([60_000, Exit.succeed(broken)])
-    expect((yield* repeat([broken], "1 hour")).end).toBeUndefined()
+    expect(told.map(({ next }) => next)).toEqual([2000, 6000, 14_000])
+    expect(end).toEqual(Exit.succeed(broken))
   }),
+)
+
+it.effect(
+  "waits without end for a provider that has not begun to answer, and not for one that refuses in mid-answer",
+  () =>
+    Effect.gen(function* () {
+      expect((yield* repeat([answer({ isRetryable: true })], "1 hour")).end).toBeUndefined()
+      const refused = answer({ statusCode: 200, responseBody: '{"error":{"code":402}}' })
+      expect((yield* repeat([refused], "1 hour", true)).told).toEqual([])
+    }),
 )
 
 it.effect.each<readonly [number, APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([

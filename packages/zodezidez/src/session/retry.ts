@@ -1,7 +1,7 @@
 // Decides which failures of a model call are worth another attempt, and when it is made. A provider that turns requests
-// away for now, or begins an answer and then reports a failure, is asked again for a minute, or after the few minutes for
-// which it asks itself; one that is broken or out of reach, until it answers or the user stops the work. Clients hear what
-// is being waited for as the session's status.
+// away for now is asked again for a minute, or after the few minutes for which it asks itself; one whose answers break off,
+// three times; one that is broken or out of reach, until it answers or the user stops the work. Clients hear what is being
+// waited for as the session's status.
 
 import * as Address from "@zodezidez/core/provider/addresses"
 import { soundsTransient } from "@zodezidez/core/util/transient-text"
@@ -16,6 +16,8 @@ export const RETRY_BACKOFF_FACTOR = 2
 export const RETRY_MAX_DELAY_NO_HEADERS = 30_000
 /** The pauses, all together, before a call that is turned away ends with the provider's words. */
 const RETRY_REFUSED_TIME = 60_000
+/** The same for one whose answer breaks off each time. Each part of an answer costs the user as much as a whole one. */
+const RETRY_BROKEN_TIME = 14_000
 /** Some ask for a few milliseconds, also while they turn everything away. */
 const RETRY_SHORTEST_REQUEST = 1000
 /** A provider that asks for a longer pause is not waited for. */
@@ -43,6 +45,17 @@ export const retryable = (error: SessionV1.AssistantError, provider: string): Ve
   if (lower.includes("too_many_requests")) return { message: "Too Many Requests" }
   if (lower.includes("exhausted") || lower.includes("unavailable")) return { message: "Provider is overloaded" }
   return soundsTransient(message) ? { message } : undefined
+}
+
+/** The codes with which a provider refuses a request for good, also when it has begun to answer. */
+const FINAL = /"code"\s*:\s*"?(?:4(?!08|29)\d\d\b|insufficient_quota|usage_not_included|invalid_prompt)/
+
+/** An answer that ends early is the same event to the user, whatever words come with it. */
+const afterBrokenAnswer = (error: SessionV1.AssistantError): Verdict | undefined => {
+  if (error.name === "UnknownError") return { message: error.data.message }
+  if (!SessionV1.APIError.isInstance(error) || isRefusal(error)) return undefined
+  const { message, responseBody = "" } = error.data
+  return FINAL.test(responseBody) ? undefined : { message }
 }
 
 /** A provider that has no answer, or only a 5xx, is waited for. */
@@ -148,25 +161,26 @@ export const policy = ({
   set,
 }: {
   readonly provider: string
-  /** Whether the task has brought a part of its answer, which costs the user as much as a whole one. */
+  /** Whether the task has brought a part of its answer. */
   readonly hasBegun?: () => boolean
   readonly parse: (failure: unknown) => SessionV1.AssistantError
   readonly set: (status: Status) => Effect.Effect<void>
 }) =>
   Schedule.fromStepWithMetadata(
     Effect.sync(() => {
-      let left = RETRY_REFUSED_TIME
+      let waited = 0
       return ({ input, attempt, now }: Schedule.InputMetadata<unknown>) => {
         const error = parse(input)
         const answer = SessionV1.APIError.isInstance(error) ? error : undefined
         const isLimited = hasBegun() || !isOutOfReach(error)
-        const verdict = retryable(error, provider)
+        const left = (hasBegun() ? RETRY_BROKEN_TIME : RETRY_REFUSED_TIME) - waited
+        const verdict = retryable(error, provider) ?? (hasBegun() ? afterBrokenAnswer(error) : undefined)
         if (!verdict || (isLimited && left <= 0)) return Cause.done(attempt)
         const pause = requested(answer?.data.responseHeaders ?? {}, now)
         if (pause !== undefined && pause > RETRY_LONGEST_REQUEST) return Cause.done(attempt)
         // Before its time is up, the provider would only refuse again.
         const wait = pause ?? Math.min(delay(attempt, answer, now), isLimited ? left : RETRY_MAX_DELAY)
-        if (isLimited) left -= wait
+        if (isLimited) waited += wait
         return Effect.as(set({ attempt, ...verdict, next: now + wait }), [attempt, Duration.millis(wait)] as [
           number,
           Duration.Duration,

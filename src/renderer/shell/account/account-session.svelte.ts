@@ -2,6 +2,7 @@
 // message and the release note.
 import type { AccountProfile, AuthEvent, AuthStatus } from "../../../bridge/records/account.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
+import { accountProfile } from "../../state/account-profile.svelte.ts"
 import { AppController } from "../../state/app/app-controller.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
 import { errorMessage } from "../../state/errors.ts"
@@ -20,8 +21,9 @@ export class AccountSession {
   justSignedIn = $state(false)
   /** Why the user is not signed in, or can't use the stored sign-in. */
   error = $state("")
-  profile = $state.raw<AccountProfile>()
   controller = $state.raw(this.#newController())
+  /** A sign-out that would stop chats at work, and waits for the user's word. */
+  pendingSignOut = $state.raw<() => void>()
   readonly inbox = new Inbox()
   readonly releaseNotice = new ReleaseNotice()
   readonly #checks = new Latest()
@@ -57,17 +59,30 @@ export class AccountSession {
     }
   }
 
-  /** The host's "auth:changed" does the rest. */
-  signOut = () =>
-    unsavedEdits.guard(() => {
-      desktopApi.signOut().catch((error) => toasts.error(errorMessage(error, "Не удалось выйти")))
-    })
+  signOut = () => {
+    if (this.controller.runningChats.length === 0) return this.#signOut()
+    this.pendingSignOut = () => {
+      this.stay()
+      this.#signOut()
+    }
+  }
+
+  stay = () => {
+    this.pendingSignOut = undefined
+  }
 
   /** Brings balance and models up to date while somebody can see them. */
   refresh = () => {
     if (this.state !== "signed-in" || document.visibilityState !== "visible") return
     this.#refreshProfile()
     void this.controller.refreshModels({ silent: true })
+  }
+
+  /** The host's "auth:changed" does the rest. */
+  #signOut() {
+    unsavedEdits.guard(() => {
+      desktopApi.signOut().catch((error) => toasts.error(errorMessage(error, "Не удалось выйти")))
+    })
   }
 
   #newController(): AppController {
@@ -101,7 +116,7 @@ export class AccountSession {
 
   #enter(profile: AccountProfile | undefined) {
     if (this.state === "signed-out") this.controller = this.#newController()
-    this.profile = profile
+    accountProfile.current = profile
     this.state = "signed-in"
     void this.controller.initialize()
     void this.inbox.load()
@@ -113,7 +128,8 @@ export class AccountSession {
     this.state = "signed-out"
     this.error = ""
     this.signingIn = false
-    this.profile = undefined
+    accountProfile.current = undefined
+    this.stay()
     this.controller.destroy()
     // The edits have gone with the session, and a question about them too.
     unsavedEdits.keep()
@@ -127,7 +143,7 @@ export class AccountSession {
     this.#profileRefresh ??= desktopApi
       .getAuthStatus()
       .then(({ authenticated, profile }) => {
-        if (sameSession() && authenticated && profile) this.profile = profile
+        if (sameSession() && authenticated && profile) accountProfile.current = profile
       })
       // The last profile stays until the next refresh.
       .catch(() => {})

@@ -5,7 +5,7 @@ import { Schema } from "effect"
 import * as Protocol from "../../route/protocol.ts"
 import type { UsageFields } from "../../schema/events.ts"
 import type { FinishReason } from "../../schema/ids.ts"
-import { optionalArray, optionalNull } from "../shared.ts"
+import { encodeJson, JsonObject, optionalArray, optionalNull } from "../shared.ts"
 import { type Events, Lifecycle } from "../utils/lifecycle.ts"
 import * as OpenAIOptions from "../utils/openai-options.ts"
 import { chunkError } from "../utils/provider-failure.ts"
@@ -28,7 +28,8 @@ const Usage = Struct({
 const ToolCallDelta = Struct({
   index: optionalNull(Schema.Number),
   id: text,
-  function: optionalNull(Struct({ name: text, arguments: text })),
+  // Some servers give the arguments as an object and not as its text.
+  function: optionalNull(Struct({ name: text, arguments: optionalNull(Schema.Union([Schema.String, JsonObject])) })),
   extra_content: optionalNull(Struct({ google: optionalNull(Struct({ thought_signature: text })) })),
 })
 type ToolCallDelta = typeof ToolCallDelta.Type
@@ -125,7 +126,13 @@ const step = (state: State, chunk: OpenAIChatEvent, events: Events) => {
     const id = toolCall.id || (tools.has(index) ? undefined : `call_${randomUUID()}`)
     const thoughtSignature = extra_content?.google?.thought_signature
     const providerMetadata = thoughtSignature ? { google: { thoughtSignature } } : undefined
-    const piece = { id, name: call?.name, text: call?.arguments ?? "", providerMetadata }
+    const given = call?.arguments ?? ""
+    const piece = {
+      id,
+      name: call?.name,
+      text: typeof given === "string" ? given : encodeJson(given),
+      providerMetadata,
+    }
     lifecycle.emit(events, tools.appendOrStart(index, piece))
   }
 

@@ -22,7 +22,7 @@ const read = async () => {
   const seen: Array<unknown> = []
   for await (const part of stream) {
     if (part.type === "text-delta") seen.push(part.delta)
-    if (part.type === "tool-call") seen.push(part.toolName)
+    if (part.type === "tool-call") seen.push(part.toolName, ...(part.input === "{}" ? [] : [part.input]))
     if (part.type === "error") seen.push(part.error)
     if (part.type === "finish") seen.push(part.finishReason.unified)
   }
@@ -69,6 +69,20 @@ it("a completion in one piece is read, whether or not a stream was asked for", a
   send = (response) => response.end(JSON.stringify({ choices: [{ index: 0, message, finish_reason: "tool_calls" }] }))
   expect(await read()).toEqual(["a", "b", "c", "tool-calls"])
   expect((await model().doGenerate({ prompt })).content).toHaveLength(3)
+})
+
+it("a call whose arguments come as an object is read like any other, in a stream and in one piece", async () => {
+  const input = { path: "a", arguments: { deep: 1 } }
+  const tool_calls = [{ index: 0, id: "b", type: "function", function: { name: "b", arguments: input } }]
+  const expected = ["b", JSON.stringify(input), "tool-calls"]
+  send = (response) => {
+    response.setHeader("content-type", "text/event-stream")
+    response.end(`${chunk({ tool_calls })}${chunk({}, "tool_calls")}data: [DONE]\n\n`)
+  }
+  expect(await read()).toEqual(expected)
+  const message = { role: "assistant", content: null, tool_calls }
+  send = (response) => response.end(JSON.stringify({ choices: [{ index: 0, message, finish_reason: "tool_calls" }] }))
+  expect(await read()).toEqual(expected)
 })
 
 it("an answer whose body ends a moment later does not cost the connection", async () => {

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { APICallError } from "@ai-sdk/provider"
 import { answerReader } from "@zodezidez/llm/utils/answer-reader"
+import { isRecord } from "@zodezidez/llm/utils/record"
 import { toldFailure } from "../error.ts"
 
 interface Request {
@@ -16,11 +17,30 @@ const GRACE_MS = 200
 
 const encoder = new TextEncoder()
 
+const PREFIX = /^data: ?/
+const HAS_OBJECT = /"arguments"\s*:\s*\{/
+
+/** Some servers give the arguments of a call as an object and not as its text. */
+const withTextArguments = (line: string) => {
+  if (!HAS_OBJECT.test(line)) return line
+  try {
+    const chunk = JSON.parse(line.replace(PREFIX, ""))
+    const calls: ReadonlyArray<any> = chunk.choices.flatMap(({ delta }: any) => delta?.tool_calls ?? [])
+    for (const { function: called } of calls) {
+      if (isRecord(called?.arguments)) called.arguments = JSON.stringify(called.arguments)
+    }
+    return `data: ${JSON.stringify(chunk)}`
+  } catch {
+    return line
+  }
+}
+
 /**
  * The packages take any `error` of a chunk for one, also null, and refuse a count of tokens without choices. Quotes within
  * texts are escaped, so these are the chunk's own fields.
  */
-const mendedLine = (line: string) => {
+const mendedLine = (given: string) => {
+  const line = withTextArguments(given)
   if (!line.includes('"chat.completion.chunk"')) return line
   const named = line.replace(/"error"\s*:\s*null\b/, '"no_error":null')
   return named.includes('"choices"') ? named : named.replace("{", '{"choices":[],')
@@ -50,7 +70,7 @@ export const mendedAnswer = (response: Response, { url, isStream }: Request): Re
     const event = reader.end()
     const failure = toldFailure(event, url)
     if (failure) return stream.error(new APICallError({ ...failure, requestBodyValues: {} }))
-    if (event && isStream) stream.enqueue(encoder.encode(`\n\ndata: ${JSON.stringify(event)}\n\n`))
+    if (event && isStream) stream.enqueue(encoder.encode(`\n\n${mendedLine(`data: ${JSON.stringify(event)}`)}\n\n`))
     stream.close()
   }
   const body = new ReadableStream<Uint8Array>(

@@ -84,7 +84,8 @@ it("drops what Anthropic refuses as empty or as an answer's end, but keeps signe
   expect([kept!.content, last!.content, rest]).toEqual([[signed, call("c")], "hi", []])
   // The signature is under another package's key.
   expect(message(messages, bedrock, {}).map(({ content }) => content)).toEqual([[call("c")], "hi"])
-  expect(message(messages, plain, {})).toHaveLength(5)
+  // A thought alone is refused by most.
+  expect(message(messages, plain, {}).map(({ content }) => content)).toEqual(["", [signed, text(""), call("c")], "hi"])
 })
 
 describe("tool-call ids", () => {
@@ -117,11 +118,12 @@ it("answers the tools before a user's message for Mistral's models, and leaves t
 })
 
 it("gives every DeepSeek answer a reasoning", () => {
-  const messages = [{ role: "assistant", content: "yes" } as const, assistant(text("no")), assistant(reasoning("why"))]
+  const thoughtful = assistant(text("so"), reasoning("why"))
+  const messages = [{ role: "assistant", content: "yes" } as const, assistant(text("no")), thoughtful]
   expect(message(messages, model("DeepSeek-V3"), {})).toEqual([
     assistant(text("yes"), reasoning("")),
     assistant(text("no"), reasoning("")),
-    assistant(reasoning("why")),
+    thoughtful,
   ])
 })
 

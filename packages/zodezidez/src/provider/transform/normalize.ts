@@ -5,8 +5,8 @@ import type { Model } from "../record.ts"
 import { type Message, type Messages, mapParts, type Part } from "./message-list.ts"
 import { mapToolCallIds, mistralToolCallIds } from "./tool-call-id.ts"
 
-/** Their APIs refuse an answer that ends with its thoughts, as one does that was cut off or fell silent there. */
-const WANTS_MORE_THAN_THOUGHTS = new Set([
+/** Their APIs refuse an answer that ends with its thoughts. */
+const ENDS_WITH_WORDS = new Set([
   "@ai-sdk/anthropic",
   "@ai-sdk/google-vertex/anthropic",
   "@ai-sdk/amazon-bedrock",
@@ -23,7 +23,8 @@ export const normalizeMessages = (messages: Messages, model: Model): Messages =>
   let result: Messages = messages.map(repairTexts)
   if (npm === "@ai-sdk/anthropic") result = withoutEmptyParts(result, "anthropic")
   if (npm === "@ai-sdk/amazon-bedrock") result = withoutEmptyParts(result, "bedrock")
-  if (WANTS_MORE_THAN_THOUGHTS.has(npm)) result = result.flatMap(withoutLastThoughts)
+  result = result.filter((message) => !isBareThought(message))
+  if (ENDS_WITH_WORDS.has(npm)) result = result.map(withoutLastThoughts)
   if (id.includes("claude")) result = mapToolCallIds(result, plainName)
   if (model.providerID === "mistral" || MISTRAL_FAMILY.some((name) => lowerID.includes(name))) {
     return answerTools(mapToolCallIds(result, mistralToolCallIds()))
@@ -70,10 +71,16 @@ const withoutEmptyParts = (messages: Messages, key: string) =>
     return content.length > 0 ? [{ ...message, content }] : []
   })
 
-const withoutLastThoughts = (message: Message): Messages => {
-  if (message.role !== "assistant" || typeof message.content === "string") return [message]
+/** What is left of an answer that was cut off or fell silent while the model thought. Most APIs refuse it ever after. */
+const isBareThought = ({ role, content }: Message) =>
+  role === "assistant" &&
+  typeof content !== "string" &&
+  content.every(({ type, text }) => type === "reasoning" || (type === "text" && text === ""))
+
+const withoutLastThoughts = (message: Message): Message => {
+  if (message.role !== "assistant" || typeof message.content === "string") return message
   const end = message.content.findLastIndex(({ type }) => type !== "reasoning") + 1
-  return end > 0 ? [{ ...message, content: message.content.slice(0, end) }] : []
+  return { ...message, content: message.content.slice(0, end) }
 }
 
 /** These models take a user message only after an answer to the tools. */

@@ -1,5 +1,6 @@
 // What happens between the SDK and the provider's package: messages and tools get the form that the model's family takes.
-import type { LanguageModelV3StreamPart } from "@ai-sdk/provider"
+import { InvalidResponseDataError, type LanguageModelV3StreamPart } from "@ai-sdk/provider"
+import { errorMessage } from "@zodezidez/core/util/error-format"
 import type { LanguageModelMiddleware } from "ai"
 import type * as Provider from "../../provider/provider.ts"
 import * as ProviderTransform from "../../provider/transform.ts"
@@ -25,6 +26,9 @@ export const middleware = (model: Provider.Model, options: ProviderTransform.Cal
   },
 })
 
+/** Around an error that came when the provider had begun to answer, and so had accepted the request. */
+export class BrokenAnswer extends Error {}
+
 type ToolCall = Extract<LanguageModelV3StreamPart, { readonly type: "tool-call" }>
 
 const isWhole = ({ input }: ToolCall) => {
@@ -48,6 +52,7 @@ const cutOff = (call: ToolCall, limit: number | undefined): ToolCall => {
  * that has reached its output limit has still made the calls before.
  */
 const runEveryCall = (limit: number | undefined) => {
+  let hasBegun = false
   let called = false
   /** Only the end of the answer tells why they are not whole. */
   const broken: Array<ToolCall> = []
@@ -56,6 +61,13 @@ const runEveryCall = (limit: number | undefined) => {
       if (part.type === "tool-call" && !part.providerExecuted) {
         called = true
         if (!isWhole(part)) return void broken.push(part)
+      }
+      // The first chunk of an answer, which often has no words yet.
+      hasBegun ||= part.type === "response-metadata"
+      // The package itself says that of a stream that only stopped.
+      if (part.type === "error" && (hasBegun || InvalidResponseDataError.isInstance(part.error))) {
+        const error = new BrokenAnswer(errorMessage(part.error), { cause: part.error })
+        return controller.enqueue({ ...part, error })
       }
       if (part.type !== "finish") return controller.enqueue(part)
       const { unified } = part.finishReason

@@ -97,13 +97,10 @@ test("another provider takes the SDK path, and the log says why", async () => {
   )
 })
 
-test("an answer that ends without a finish is one request and a stored error", async () => {
-  const { id, messages } = await begin(answer(...words("Half")))
-  await server.say(directory, id, "Hi")
-  expect((await messages())[1].info.error.data.message).toContain(
-    "Provider stream ended without a terminal finish event",
-  )
-  expect(steps).toHaveLength(1)
+test("an answer that ends without a finish is asked for again", async () => {
+  const { id } = await begin(answer(...words("Half")), answer(...words("Whole"), ends("end_turn")))
+  expect(told(await server.say(directory, id, "Hi"))).toEqual(["Whole"])
+  expect(steps).toHaveLength(2)
 })
 
 test("when the connection is cut after a call, the tool runs once and its result is stored", async () => {

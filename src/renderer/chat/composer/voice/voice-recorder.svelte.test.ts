@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
+import { accountProfile } from "../../../state/account-profile.svelte.ts"
 import { answered, shownToasts } from "../../../testing/app.ts"
 import { createDesktop } from "../../../testing/desktop.ts"
+import { profile } from "../../../testing/window.ts"
 import { VoiceRecorder } from "./voice-recorder.svelte.ts"
 
 /** Half a second, after which the recorder stops by itself. */
@@ -43,6 +45,17 @@ test("a stop before the microphone is open does nothing, and a cancel then relea
   recorder.cancel()
   await starting
   expect([recorder.state, await isListening()]).toEqual(["idle", false])
+})
+
+test("a server without a speech model is told of before anything is said", async () => {
+  const { microphone, recorder } = start("")
+  accountProfile.current = { ...profile, dictation: false }
+  onTestFinished(() => {
+    accountProfile.current = undefined
+  })
+  await recorder.start("")
+  expect([recorder.state, microphone.mock.calls]).toEqual(["idle", []])
+  expect(shownToasts()).toEqual([expect.stringContaining("распознавания речи не указана")])
 })
 
 test("a recording without sound is dropped quietly", async () => {

@@ -1,5 +1,6 @@
 /** Dictation: holds the microphone while the user speaks, then has the host turn the recording into text. */
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
+import { accountProfile } from "../../../state/account-profile.svelte.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
 import { type IsCurrent, Latest } from "../../../state/latest.ts"
@@ -15,6 +16,7 @@ interface VoiceRecorderOptions {
   maxBytes?: number
 }
 
+const NO_SPEECH_MODEL = "Модель распознавания речи не указана. Выйдите и укажите её при входе."
 const METER_INTERVAL_MS = 80
 const MIN_AUDIO_BYTES = 320
 
@@ -43,6 +45,7 @@ export class VoiceRecorder {
 
   start = async (prefix: string, disabled = false) => {
     if (disabled || this.active) return
+    if (accountProfile.current?.dictation === false) return void toasts.error(NO_SPEECH_MODEL)
     const isCurrent = this.#latest.begin()
     this.promptPrefix = prefix
     this.state = "recording"

@@ -151,8 +151,23 @@ export interface NoticeBlock {
   text: string
 }
 
+/** The notice that the account has no balance left. */
+export interface BillingBlock {
+  id: string
+  type: "billing"
+  message: string
+}
+
 export type ChatBlock =
-  TextBlock | ImageBlock | FileBlock | ReasoningBlock | CompactionBlock | ToolBlock | DocumentBlock | NoticeBlock
+  | TextBlock
+  | ImageBlock
+  | FileBlock
+  | ReasoningBlock
+  | CompactionBlock
+  | ToolBlock
+  | DocumentBlock
+  | NoticeBlock
+  | BillingBlock
 
 /** What the in-app browser opens for a tool call. */
 export type BrowserTarget =

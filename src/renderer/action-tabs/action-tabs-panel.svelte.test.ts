@@ -95,13 +95,14 @@ test.each([
   ["closeAll", 0, 0],
 ] as const)("%s waits for the user's word when a tab has unsaved edits", (action, index, left) => {
   const panel = new PanelController(() => project)
-  panel.store.addFiles(workspace, "/app")
+  panel.store.addFiles(workspace, "/app", { path: "src/a.ts" })
   panel.store.addEmpty()
   const ids = panel.store.tabs.map(({ id }) => id)
   panel.setDirty(ids[0]!, true)
   panel[action](ids[index]!)
   expect(panel.store.tabs).toHaveLength(2)
-  panel.pendingClose?.()
+  expect(panel.pendingClose?.files).toEqual(["src/a.ts"])
+  panel.pendingClose?.proceed()
   expect(panel.store.tabs).toHaveLength(left)
 })
 
@@ -119,6 +120,28 @@ test("a side chat with a draft or a half-rewritten message is not closed without
   await button("Закрыть вкладку Старый чат").click()
   await button("Отменить изменения").click()
   expect(titles()).toEqual([])
+})
+
+test("the next file of the tree comes with the tree as it was, and is marked in it", async () => {
+  const { desktop } = await show()
+  const entry = (path: string, type: "file" | "directory") => ({ name: path.split("/").at(-1)!, path, type })
+  const listings: Record<string, ReturnType<typeof entry>[]> = {
+    "": [entry("docs", "directory"), entry("src", "directory")],
+    src: [entry("src/ui", "directory"), entry("src/a.ts", "file")],
+    "src/ui": [entry("src/ui/b.ts", "file"), entry("src/ui/c.ts", "file")],
+  }
+  desktop.script({
+    listProjectFiles: ({ path }) => listings[path ?? ""] ?? [],
+    readProjectFile: () => ({ status: "unavailable", message: "Занят" }),
+  })
+  await button("Редактор").click()
+  const row = (name: string) => page.getByRole("group", { name: "Файлы проекта" }).getByRole("button", { name })
+  for (const name of ["src", "ui", "b.ts"]) await row(name).click()
+  await page.getByText("Занят").click()
+  await row("c.ts").click()
+  expect(titles()).toEqual(["b.ts", "c.ts"])
+  await expect.element(row("c.ts")).toHaveAttribute("aria-current", "true")
+  expect(["docs", "src", "ui"].map((name) => row(name).element().ariaExpanded)).toEqual(["false", "true", "true"])
 })
 
 test("a worktree chosen by a review tab that has closed meanwhile retargets no other", () => {

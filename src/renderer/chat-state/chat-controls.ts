@@ -119,7 +119,7 @@ export class ChatControls {
   // The operations are bound, so they can be handed on as callbacks. They report their own failures; those that
   // answer a boolean say whether they did their work.
 
-  /** Sends the draft with `extra` after it, or queues it during a run. */
+  /** Sends the draft with `extra` after it, or queues it during a run or a revert. */
   submit = (extra?: string) => this.#parts.controller.submit(extra)
   /** Stops the run and then sends the draft with `extra` after it. */
   steer = (extra?: string) => this.#parts.controller.steer(extra)
@@ -133,9 +133,10 @@ export class ChatControls {
 
   loadOlderMessages = () => this.#parts.history.loadOlder()
   summarizeContext = () => this.#parts.compaction.summarize()
-  revertLastTurn = (messageID: string) => this.#parts.historyOps.revertLastTurn(messageID)
+  revertLastTurn = (messageID: string) =>
+    this.#parts.controller.takeBack(() => this.#parts.historyOps.revertLastTurn(messageID))
   submitEditedMessage = (messageID: string, content: PromptContent, mode: EditMode) =>
-    submitEditedMessage(this.#parts, { messageID, content, mode })
+    this.#parts.controller.takeBack(() => submitEditedMessage(this.#parts, { messageID, content, mode }))
 
   answerQuestion = (requestID: string, answers: string[][]) =>
     this.#parts.interactions.answerQuestion(requestID, answers)

@@ -16,7 +16,7 @@ export interface PresentedMessage extends Omit<ChatMessage, "blocks"> {
   unsent?: boolean
 }
 
-export type PresentedBlock = Exclude<ChatBlock, ToolBlock> | PresentedToolBlock | BillingBlock
+export type PresentedBlock = Exclude<ChatBlock, ToolBlock> | PresentedToolBlock
 
 export interface PresentedToolBlock extends ToolBlock {
   subtask?: PresentedSubtask
@@ -26,13 +26,4 @@ export interface PresentedSubtask extends SubtaskReference {
   status?: RunStatus
   /** The blocks of the sub-agent's answers. */
   activity?: PresentedBlock[]
-}
-
-/** The notice that the account has no balance left. */
-export interface BillingBlock {
-  id: string
-  type: "billing"
-  message: string
-  /** The pricing page; empty while the website's address is unknown. */
-  url: string
 }

@@ -2,6 +2,7 @@
 // other chats.
 import type { SessionRef } from "../../bridge/records/workspace.ts"
 import type { OpenChat } from "./open-chat.svelte.ts"
+import { questionDrafts } from "./question-drafts.svelte.ts"
 import { chatsWithQueue, forgetQueue } from "./run/prompt-queue.svelte.ts"
 
 const controlled = new Set<OpenChat>()
@@ -23,4 +24,5 @@ export const chatsInUse = () => [...[...controlled].flatMap(({ session }) => ses
 export function endUse(ref: SessionRef) {
   for (const chat of viewsOf(ref)) chat.options.onDeleted?.()
   forgetQueue(ref)
+  questionDrafts.forget(({ sessionID }) => sessionID === ref.sessionID)
 }

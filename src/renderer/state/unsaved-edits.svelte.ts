@@ -1,21 +1,30 @@
 // Whether anything on the page has edits that are stored nowhere yet, and the question of the ways out that drop them.
 import { whenChanged } from "./when-changed.svelte.ts"
 
+/** Answers the path of the file that the edits are in, if they are in one. */
+type FileOf = () => string | undefined
+
 class UnsavedEdits {
   /** A way out that waits for the user's word. */
   pendingExit = $state.raw<() => void>()
-  #holders = 0
+  readonly #holders = new Set<{ file: FileOf }>()
 
   get exist() {
-    return this.#holders > 0
+    return this.#holders.size > 0
+  }
+
+  /** Those with unsaved text. */
+  get files() {
+    return [...this.#holders].flatMap(({ file }) => file() ?? [])
   }
 
   /** Call it while an editor starts: what it holds counts until it goes. */
-  watch(isDirty: () => boolean) {
+  watch(isDirty: () => boolean, file: FileOf = () => undefined) {
     whenChanged(isDirty, (dirty) => {
       if (!dirty) return
-      this.#holders++
-      return () => void this.#holders--
+      const holder = { file }
+      this.#holders.add(holder)
+      return () => void this.#holders.delete(holder)
     })
   }
 

@@ -43,7 +43,7 @@ export async function listMessages(
   options?: Omit<HistoryOptions, "limit">,
 ): Promise<MessagePage> {
   const { items, nextCursor } = await listSessionMessages(server, sessionID, options)
-  return { messages: toChatMessages(items), ...present({ nextCursor }) }
+  return { messages: toChatMessages(items, { toTheEnd: !options?.before }), ...present({ nextCursor }) }
 }
 
 export function deleteMessage(server: ServerAddress, { sessionID, directory }: SessionAddress, messageID: string) {

@@ -4,7 +4,7 @@ import type { ChatMessage } from "../../../bridge/records/chat.ts"
 import { chatTimestamp } from "./activity-time.ts"
 import { compactionBlock, isCompactionContinuation, toChatBlock } from "./chat-block.ts"
 import { fieldsOf, flagOf, type Loose, oneOf, present, recordsOf, stringOf, textOf } from "./loose.ts"
-import { noticeOf } from "./notice.ts"
+import { abandonedNotice, noticeOf } from "./notice.ts"
 import { stagedDocumentBlocks } from "./staged-documents.ts"
 
 export interface ServerMessage {
@@ -40,10 +40,10 @@ const joinedText = (parts: readonly Loose[]) =>
 
 const creationTime = (info: Loose) => chatTimestamp(fieldsOf(info.time).created)
 
-function toChatMessage({ info, parts }: ServerMessage): ChatMessage | undefined {
+function toChatMessage({ info, parts }: ServerMessage, isNewest: boolean): ChatMessage | undefined {
   const [id, role] = [stringOf(info.id), roleOf(info)]
   if (id === undefined || !role) return undefined
-  const notice = noticeOf(info)
+  const notice = noticeOf(info) ?? (isNewest ? abandonedNotice(info) : undefined)
   const visible = parts.filter((part) => part.synthetic !== true || isCompactionContinuation(part))
   const blocks = [
     ...visible.flatMap((part) => toChatBlock(part) ?? []),
@@ -68,18 +68,25 @@ function toCompactionMessage(request: Loose, part: Loose, summary: ServerMessage
   if (!id || !partID) return undefined
   const { info, parts } = summary ?? toServerMessage(undefined)
   const status = isFailedMessage(info) ? "error" : isCompletedMessage(info) ? "completed" : "running"
+  const notice = noticeOf(info)
   const message: ChatMessage = {
     id,
     role: "assistant",
     text: "",
-    blocks: [{ ...compactionBlock(partID, part), status, summary: joinedText(parts) }],
+    blocks: [
+      { ...compactionBlock(partID, part), status, summary: joinedText(parts) },
+      ...(status === "error" && notice ? [notice] : []),
+    ],
   }
   const [completed, failed] = [flagOf(status !== "running"), flagOf(status === "error")]
   return { ...message, ...present({ completed, failed, time: creationTime(request) }) }
 }
 
-/** A summary whose request lies on another page is shown as an ordinary message. */
-export function toChatMessages(messages: readonly ServerMessage[]): ChatMessage[] {
+/**
+ * A summary whose request lies on another page is shown as an ordinary message. `toTheEnd`: the last of them is the chat's
+ * newest.
+ */
+export function toChatMessages(messages: readonly ServerMessage[], { toTheEnd = false } = {}): ChatMessage[] {
   const requests = new Set(messages.filter(compactionPart).map(({ info }) => info.id))
   const requestOf = ({ info }: ServerMessage) => {
     const parentID = compactionSummaryParentID(info)
@@ -89,6 +96,6 @@ export function toChatMessages(messages: readonly ServerMessage[]): ChatMessage[
   return messages.flatMap((message) => {
     const part = compactionPart(message)
     if (part) return toCompactionMessage(message.info, part, summaries.get(message.info.id)) ?? []
-    return requestOf(message) ? [] : (toChatMessage(message) ?? [])
+    return requestOf(message) ? [] : (toChatMessage(message, toTheEnd && message === messages.at(-1)) ?? [])
   })
 }

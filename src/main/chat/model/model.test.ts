@@ -75,10 +75,25 @@ describe("a transcript", () => {
   it.each([
     [{ finish: "length" }, "Ответ оборван"],
     [{ error: { name: "StandstillError", data: { message: "" } } }, "Работа остановлена"],
+    [{ error: { name: "APIError", data: { message: "No such model", statusCode: 404 } } }, "No such model"],
+    [
+      { error: { name: "APIError", data: { message: "Пополните", statusCode: 402 } } },
+      '"billing","message":"Пополните"',
+    ],
+    [{ error: { name: "MessageAbortedError", data: { message: "Aborted" } } }, undefined],
     [{ finish: "stop" }, undefined],
-  ])("says below an answer with %j: %s", (fields, title) => {
+  ])("says below an answer with %j: %s", (fields, said) => {
     const [message] = map({ info: { id: "m", role: "assistant", ...fields }, parts: [text("p", "Half")] })
-    expect(message?.blocks[1]).toEqual(title && { id: "m:notice", type: "notice", title, text: expect.any(String) })
+    expect(message?.blocks).toHaveLength(said ? 2 : 1)
+    expect(JSON.stringify(message?.blocks)).toContain(said ?? "Half")
+  })
+
+  it("says that an answer was left unfinished only while that is the newest message", () => {
+    const left = toServerMessage({ info: { id: "m", role: "assistant", time: { completed: 9 } }, parts: [] })
+    const written = toServerMessage({ info: { id: "n", role: "assistant", time: {} }, parts: [] })
+    const notices = (...messages: (typeof left)[]) =>
+      toChatMessages(messages, { toTheEnd: true }).map(({ blocks }) => blocks.length)
+    expect([notices(left), notices(left, written), toChatMessages([left])[0]?.blocks]).toEqual([[1], [0, 0], []])
   })
 
   it("folds a compaction with its last summary", () => {
@@ -90,8 +105,10 @@ describe("a transcript", () => {
     const block = { id: "p", type: "compaction", auto: false, overflow: false }
     const folded = { id: "r", role: "assistant", text: "" }
     expect(map(request)).toStrictEqual([{ ...folded, blocks: [{ ...block, status: "running", summary: "" }] }])
-    expect(map(request, summary("a", { finish: "stop" }), summary("b", { error: {} }))).toStrictEqual([
-      { ...folded, completed: true, failed: true, blocks: [{ ...block, status: "error", summary: "b" }] },
+    const failure = { finish: "error", error: { data: { message: "Too long" } } }
+    const notice = { id: "b:notice", type: "notice", title: "Работа остановлена", text: "Too long" }
+    expect(map(request, summary("a", { finish: "stop" }), summary("b", failure))).toStrictEqual([
+      { ...folded, completed: true, failed: true, blocks: [{ ...block, status: "error", summary: "b" }, notice] },
     ])
     expect(map(summary("a", {}))).toMatchObject([{ id: "a", text: "a" }])
   })

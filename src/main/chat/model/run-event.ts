@@ -1,13 +1,13 @@
 // Translates one frame of a project's event stream into at most one run event.
 import type { ProjectRunEvent } from "../../../bridge/records/run-event.ts"
 import type { WorkspaceTarget } from "../../../bridge/records/workspace.ts"
-import { formatApiError } from "../../util/api-error.ts"
 import { jsonOrNothing } from "../../util/json.ts"
 import { toChatBlock } from "./chat-block.ts"
 import { getSessionRevertMessageID } from "./chat-info.ts"
 import { isCompletedMessage, isFailedMessage, isSummary, roleOf } from "./chat-message.ts"
 import { permissionRequest, questionRequest } from "./interactions.ts"
-import { fieldsOf, flagOf, type Loose, numberOf, oneOf, present, recordOf, stringOf, textOf } from "./loose.ts"
+import { fieldsOf, flagOf, type Loose, oneOf, present, recordOf, stringOf, textOf } from "./loose.ts"
+import { failureOf } from "./notice.ts"
 
 export interface Frame {
   readonly type: string
@@ -24,10 +24,7 @@ export function parseServerEvent(data: string): Frame | undefined {
 export const runStatusOf = (status: unknown) => oneOf(fieldsOf(status).type, ["busy", "idle", "retry"])
 
 function errorEvent(workspace: WorkspaceTarget, sessionID: string | undefined, error: unknown): ProjectRunEvent {
-  const fields = fieldsOf(error)
-  const status = numberOf(fields.status) ?? numberOf(fields.statusCode) ?? numberOf(fieldsOf(fields.data).statusCode)
-  const kind = fields.name === "MessageAbortedError" ? "stop" : status === 402 ? "billing" : undefined
-  return present({ type: "error", workspace, sessionID, message: formatApiError(error), status, kind })
+  return present({ type: "error", workspace, sessionID, ...failureOf(error) })
 }
 
 function messageEvent(workspace: WorkspaceTarget, properties: Loose): ProjectRunEvent | undefined {

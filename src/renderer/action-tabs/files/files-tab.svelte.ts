@@ -21,7 +21,10 @@ export class FilesTabState {
   constructor(props: () => FilesTabProps) {
     this.#props = props
     $effect(() => this.store.joinOtherTabs())
-    unsavedEdits.watch(() => this.store.document.dirty)
+    unsavedEdits.watch(
+      () => this.store.document.dirty,
+      () => this.editedFile,
+    )
     whenChanged(
       () => JSON.stringify([workspaceKey(this.props.workspace), this.props.initialPath]),
       () => this.#followRecord(),
@@ -41,6 +44,10 @@ export class FilesTabState {
 
   get props() {
     return this.#props()
+  }
+
+  get editedFile() {
+    return this.store.document.activeFileContent?.path ?? ""
   }
 
   /** Until then the tab is a preview, which the next opened file replaces. */

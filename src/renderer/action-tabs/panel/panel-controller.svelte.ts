@@ -10,7 +10,7 @@ import { type FilesTab, fileTabTitle, type ReviewTab, type TabPlace } from "../t
 
 export class PanelController {
   /** A closing that waits for the user's word, as it would drop unsaved edits. */
-  pendingClose = $state.raw<() => void>()
+  pendingClose = $state.raw<{ files: string[]; proceed(): void }>()
   readonly #inputs: () => ActionTabsPanelProps
   readonly #dirtyTabIDs = new Set<string>()
   #closedByUser = false
@@ -86,7 +86,9 @@ export class PanelController {
       close()
       this.#closedByUser = this.store.tabs.length === 0
     }
-    if (this.store.tabs.some(({ id }) => closes(id) && this.#dirtyTabIDs.has(id))) this.pendingClose = proceed
-    else proceed()
+    const dirty = this.store.tabs.filter(({ id }) => closes(id) && this.#dirtyTabIDs.has(id))
+    if (dirty.length === 0) return proceed()
+    const files = dirty.flatMap((tab) => (tab.kind === "files" && tab.initialPath) || [])
+    this.pendingClose = { files, proceed }
   }
 }

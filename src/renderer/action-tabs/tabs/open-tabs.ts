@@ -24,9 +24,10 @@ export interface FilesOptions {
   directory?: string | undefined
   treeVisible?: boolean | undefined
   pinned?: boolean | undefined
+  openFolders?: readonly string[] | undefined
 }
 
-export interface RouteFileOptions extends Pick<FilesOptions, "treeVisible" | "pinned"> {
+export interface RouteFileOptions extends Pick<FilesOptions, "treeVisible" | "pinned" | "openFolders"> {
   /** The files tab in which the user chose the file. */
   sourceTabID?: string | undefined
   /** That tab has unsaved edits. */
@@ -54,9 +55,19 @@ function add(state: TabState, newID: NewID, build: (id: string) => ActionTab): T
 }
 
 function filesTab(id: string, place: TabPlace, options: FilesOptions): FilesTab {
-  const { path, directory = place.directory, treeVisible = !path, pinned = false } = options
+  const { path, directory = place.directory, treeVisible = !path, pinned = false, openFolders } = options
   const file = path ? { initialPath: path } : {}
-  return { id, kind: "files", title: fileTabTitle(path), ...place, directory, ...file, treeVisible, pinned }
+  return {
+    id,
+    kind: "files",
+    title: fileTabTitle(path),
+    ...place,
+    directory,
+    ...file,
+    treeVisible,
+    pinned,
+    openFolders,
+  }
 }
 
 export const addEmptyTab = (state: TabState, newID: NewID) =>
@@ -91,7 +102,7 @@ export function routeImageTab(state: TabState, { url, mime, filename }: TabImage
 }
 
 export function routeFileTab(before: TabState, place: TabPlace, path: string, options: RouteFileOptions, newID: NewID) {
-  const { sourceTabID = "", sourceDirty, treeVisible, pinned } = options
+  const { sourceTabID = "", sourceDirty, treeVisible, pinned, openFolders } = options
   const isSource = (tab: ActionTab) => tab.kind === "files" && tab.id === sourceTabID
   // Pinned, a tab with unsaved edits is no preview that another file may replace.
   const state = sourceDirty && before.tabs.some(isSource) ? updateTab(before, sourceTabID, { pinned: true }) : before
@@ -99,18 +110,21 @@ export function routeFileTab(before: TabState, place: TabPlace, path: string, op
   const files = state.tabs.filter((tab) => tab.kind === "files")
   const ofProject = files.filter((tab) => sameWorkspace(tab.workspace, place.workspace))
   const shown = ofProject.find((tab) => samePath(tab.initialPath ?? "", path))
-  if (shown) return selectTab(state, shown.id)
+  if (shown) return updateTab(selectTab(state, shown.id), shown.id, openFolders ? { openFolders } : {})
 
   const source = files.find((tab) => isSource(tab) && !tab.pinned)
   const previews = ofProject.filter((tab) => !tab.pinned)
   const preview = pinned ? undefined : (source ?? previews.find((tab) => tab.initialPath) ?? previews[0])
-  if (!preview) return append(state, filesTab(newID(), place, { path, treeVisible: treeVisible ?? false, pinned }))
+  if (!preview) {
+    return append(state, filesTab(newID(), place, { path, treeVisible: treeVisible ?? false, pinned, openFolders }))
+  }
 
   return updateTab(selectTab(state, preview.id), preview.id, {
     ...(source && place),
     initialPath: path,
     title: fileTabTitle(path),
     treeVisible: treeVisible ?? preview.treeVisible,
+    openFolders: openFolders ?? preview.openFolders,
   })
 }
 

@@ -25,6 +25,8 @@ export interface FilesTab extends Tab<"files">, TabPlace {
   /** The file on show. */
   initialPath?: string | undefined
   treeVisible: boolean
+  /** Those of the tree in which the user chose the file. */
+  openFolders?: readonly string[] | undefined
   /** An unpinned tab is a preview, which the next opened file replaces. */
   pinned: boolean
 }

@@ -16,6 +16,7 @@ export interface FilesTabProps extends ProjectViewProps, FromPanel<"addFileConte
   tabID: string
   initialPath?: string | undefined
   treeVisible?: boolean
+  openFolders?: readonly string[] | undefined
   pinned?: boolean
   update?: (patch: Partial<Omit<FilesTab, "id" | "kind">>) => void
   openFile?: (workspace: WorkspaceTarget, directory: string, path: string, options?: RouteFileOptions) => void

@@ -23,7 +23,13 @@ export const withBlocks = (message: PresentedMessage, blocks: PresentedBlock[]):
   text: visibleText(blocks),
 })
 
-export const hasBillingNotice = (message: PresentedMessage) => message.blocks.some(({ type }) => type === "billing")
+const saysBalanceIsUsedUp = ({ blocks }: PresentedMessage) => blocks.some(({ type }) => type === "billing")
+
+/** The page's own message that says so until the history does. */
+export const isBillingNotice = (message: PresentedMessage) => message.source === "local" && saysBalanceIsUsedUp(message)
+
+/** The failed answer that says so from then on. */
+export const isUnpaidAnswer = (message: PresentedMessage) => !message.source && saysBalanceIsUsedUp(message)
 
 export const hasCompaction = (message: PresentedMessage) => message.blocks.some(({ type }) => type === "compaction")
 

@@ -8,7 +8,8 @@ const list = (text: string) =>
   text.split(" ").map((word): PresentedMessage => {
     const id = word.replace(/\W/, "")
     if (id === "bill")
-      return { id, role: "assistant", text: "", blocks: [{ id, type: "billing", message: "", url: "" }] }
+      return { id, role: "assistant", text: "", source: "local", blocks: [{ id, type: "billing", message: "" }] }
+    if (id === "unpaid") return assistantMessage(id, [{ id, type: "billing", message: "" }], { failed: true })
     if (id.startsWith("a")) return assistantMessage(id, id, { pending: word.endsWith("~") })
     return userMessage(id, id, { source: word.endsWith("!") ? "local" : word.endsWith("?") ? "admitted" : undefined })
   })
@@ -25,7 +26,8 @@ test.each([
   ["a long turn that the page did not see", "u1 a1 u9?", "a3 a4", "u1 a1 u9 a3 a4"],
   ["an unsent prompt keeps its place", "u1 a1 u2! u9? a9~", "u1 a1 u9 a9", "u1 a1 u2! u9 a9"],
   ["an answer that the server dropped goes", "u9? a9~", "u9", "u9"],
-  ["the billing notice stays last", "u1 bill u9?", "u1 u9 a9", "u1 u9 a9 bill"],
+  ["the billing notice stays last", "u1 bill u9?", "u1 u9 a9", "u1 u9 a9 bill!"],
+  ["the billing notice goes when the history tells of it", "u1 u9? a9~ bill", "u1 u9 unpaid", "u1 u9 unpaid"],
 ])("%s", (_name, local, snapshot, expected) => {
   expect(describeList(reconcileLocalMessages(list(local), list(snapshot), "a9", "u9"))).toBe(expected)
 })

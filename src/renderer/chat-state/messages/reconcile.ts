@@ -1,6 +1,6 @@
 // The merge of a history snapshot, which holds only the newest messages, with the list that the page shows.
 import type { PresentedMessage } from "../presented-message.ts"
-import { hasBillingNotice, hasVisibleContent, withCompactionStatus } from "./content.ts"
+import { hasVisibleContent, isBillingNotice, isUnpaidAnswer, withCompactionStatus } from "./content.ts"
 import { mapChanged } from "./identity.ts"
 import { findTurnAssistantMessage, findTurnUserMessage, isAssistant } from "./turn.ts"
 
@@ -97,7 +97,8 @@ function keepPlaces(local: Messages, snapshot: Messages) {
 function billingLast(messages: Messages) {
   const seen = new Set<string>()
   const unique = messages.filter(({ id }) => !seen.has(id) && seen.add(id))
-  return [...unique.filter((message) => !hasBillingNotice(message)), ...unique.filter(hasBillingNotice)]
+  const others = unique.filter((message) => !isBillingNotice(message))
+  return others.some(isUnpaidAnswer) ? others : [...others, ...unique.filter(isBillingNotice)]
 }
 
 const withoutSource = ({ source: _source, unsent: _unsent, ...message }: PresentedMessage): PresentedMessage => message

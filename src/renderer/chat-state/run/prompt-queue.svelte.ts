@@ -72,13 +72,14 @@ export class PromptQueue {
     return this.currentMessages.find((queued) => queued.id === id)
   }
 
-  /** False for a prompt that could never be sent. */
+  /** Nothing for a prompt that could never be sent. */
   enqueue(content: PromptContent, selection: ModelSelection) {
     const session = this.#openChat()
-    if (isEmptyPrompt(content) || !isUsableWorkspace(session.workspace) || !hasModel(selection)) return false
+    if (isEmptyPrompt(content) || !isUsableWorkspace(session.workspace) || !hasModel(selection)) return undefined
     const list = this.#listOf(session)
-    list.all = [...list.all, toQueuedPrompt(content, selection, session)]
-    return true
+    const queued = toQueuedPrompt(content, selection, session)
+    list.all = [...list.all, queued]
+    return queued
   }
 
   putFirst(queued: QueuedPrompt) {

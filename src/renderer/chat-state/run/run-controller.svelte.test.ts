@@ -104,6 +104,27 @@ describe("a typed prompt is not lost", () => {
     expect(chat.queuedMessages.map(({ prompt }) => prompt)).toEqual(["Срочно", "В очереди"])
   })
 
+  test.each([
+    ["succeeds", { sent: ["Начни", "Новый"], queued: ["Ещё", "Старый"], draft: "" }],
+    ["fails", { sent: ["Начни"], queued: ["Старый"], draft: "Новый\n\nЕщё" }],
+  ])("when it is sent during a revert that %s", async (how, expected) => {
+    const { desktop, chat, agent, submit, sent } = await openChatSession()
+    await submit("Начни")
+    await submit("Старый")
+    agent.say("Готово")
+    agent.finish({ message: "Сбой" })
+    await answered()
+    if (how === "fails") desktop.script({ revertChatMessage: failWith("Занято") })
+    const release = desktop.hold("revertChatMessage")
+    const reverted = chat.revertLastTurn(chat.messages[0]!.id)
+    expect([await submit("Новый"), await submit("Ещё"), chat.prompt, sent()]).toEqual([true, true, "", ["Начни"]])
+    release()
+    await reverted
+    await answered()
+    const queued = chat.queuedMessages.map(({ prompt }) => prompt)
+    expect({ sent: sent(), queued, draft: chat.prompt }).toEqual(expected)
+  })
+
   test("when it was queued before the new chat had a session", async () => {
     const { desktop, chat, submit, sent } = await openChatSession()
     chat.reset()

@@ -3,7 +3,7 @@
 import { desktopApi } from "../../state/desktop-api.ts"
 import { isAbortError } from "../../state/errors.ts"
 import { projectModes } from "../../state/project/project-modes.ts"
-import { hasBillingNotice } from "../messages/content.ts"
+import { isBillingNotice } from "../messages/content.ts"
 import { isFinalAnswer } from "../messages/turn.ts"
 import { copyPrompt, isEmptyPrompt, type PromptContent } from "./prompt.ts"
 import { type QueuedPrompt, toQueuedPrompt } from "./prompt-queue.svelte.ts"
@@ -23,6 +23,8 @@ export class RunController {
   readonly ending: RunEnding
   readonly #parts: RunParts
   #steerRequest: SteerRequest | undefined
+  /** The queued prompts that go out as soon as the chat has been taken back; absent while it is not being. */
+  #held: string[] | undefined
 
   constructor(parts: RunParts) {
     this.#parts = parts
@@ -30,15 +32,17 @@ export class RunController {
     this.starter = new RunStarter(parts, this.ending)
   }
 
-  /** Sends the draft with `extra` after it, or queues it during a run. */
+  /** Sends the draft with `extra` after it, or queues it during a run or a revert. */
   async submit(extra = "") {
     const { chat, run, draft, queue } = this.#parts
     const content = draft.read(extra)
     const selection = chat.options.model()
-    if (run.running) {
-      const queued = !chat.destroyed && !chat.reverting && queue.enqueue(content, selection)
-      if (queued) draft.clear()
-      return queued
+    if (run.running || this.#held) {
+      const queued = chat.destroyed ? undefined : queue.enqueue(content, selection)
+      if (!queued) return false
+      draft.clear()
+      this.#hold(queued)
+      return true
     }
     if (!this.starter.canSend(content, selection)) return false
     const typed = draft.read()
@@ -60,6 +64,7 @@ export class RunController {
     const { run, queue } = this.#parts
     const prompt = queue.find(id)
     if (!prompt || queue.isSending(prompt)) return false
+    if (this.#hold(prompt)) return true
     if (!run.running) return this.#sendQueued(prompt)
     return this.#canSteer() && this.#stopFor({ prompt })
   }
@@ -72,6 +77,24 @@ export class RunController {
     draft.add(copyPrompt(prompt))
     queue.remove(id)
     return true
+  }
+
+  /**
+   * Takes the chat back. What the user submits meanwhile is sent when that has ended, before anything that was queued
+   * earlier; if the chat stays where it was, it returns to the composer.
+   */
+  async takeBack(revert: () => Promise<boolean>) {
+    if (this.#held) return revert()
+    const stillOpen = this.#parts.chat.visit.watch()
+    const held: string[] = []
+    this.#held = held
+    let done = false
+    try {
+      done = await revert()
+      return done
+    } finally {
+      if (stillOpen()) this.#release(held, done)
+    }
   }
 
   /** True when the stop was confirmed. The run stays running until its settlement. */
@@ -116,6 +139,7 @@ export class RunController {
   leaveChat(next: { sessionID: string; running: boolean }) {
     const { run, reducer, browser, browserCalls } = this.#parts
     this.#queueSteeredPrompt()
+    this.#held = undefined
     this.starter.giveUpUnsent()
     run.restart(next.running, next.sessionID)
     reducer.resetRunBuffers()
@@ -129,6 +153,22 @@ export class RunController {
     this.leaveChat({ sessionID: "", running: false })
     for (const prompt of queue.takeSessionless()) draft.add(copyPrompt(prompt))
     browser.reset()
+  }
+
+  #hold({ id }: QueuedPrompt) {
+    if (!this.#held) return false
+    if (!this.#held.includes(id)) {
+      this.#parts.queue.move(id, this.#held.length)
+      this.#held.push(id)
+    }
+    return true
+  }
+
+  #release(held: readonly string[], isTakenBack: boolean) {
+    this.#held = undefined
+    if (!isTakenBack) for (const id of held) this.editQueuedMessage(id)
+    const [first] = held.flatMap((id) => this.#parts.queue.find(id) ?? [])
+    if (first) void this.#sendQueued(first)
   }
 
   #canSteer() {
@@ -186,7 +226,7 @@ export class RunController {
   /** After a turn that was cut short or taken back the queue waits for the user. A billing notice is no answer. */
   #answeredWell() {
     const { revertedMessageID, messages } = this.#parts.chat
-    const last = messages.findLast((message) => !hasBillingNotice(message))
+    const last = messages.findLast((message) => !isBillingNotice(message))
     return !revertedMessageID && last !== undefined && isFinalAnswer(last)
   }
 }

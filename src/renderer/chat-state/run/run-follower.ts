@@ -1,8 +1,7 @@
 // Follows what the host reports of the open chat's run while it goes on: its start, statuses, errors and requests.
 import type { RunEventOf } from "../../../bridge/records/run-event.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
-import { shellInfo } from "../../state/shell-info.svelte.ts"
-import { hasBillingNotice } from "../messages/content.ts"
+import { isBillingNotice } from "../messages/content.ts"
 import { failureText, isBusy, isInteractionEvent, isOwnRunEvent, type RuntimeEvent } from "../run-events.ts"
 import type { RunEnding } from "./run-ending.ts"
 import type { RunParts } from "./run-parts.ts"
@@ -84,12 +83,12 @@ export class RunFollower {
   #showBillingNotice(text: string) {
     const { chat, run } = this.#parts
     chat.messages = [
-      ...chat.messages.filter((message) => message.id !== run.pendingAssistantMessageID && !hasBillingNotice(message)),
+      ...chat.messages.filter((message) => message.id !== run.pendingAssistantMessageID && !isBillingNotice(message)),
       {
         id: crypto.randomUUID(),
         role: "assistant",
         text,
-        blocks: [{ id: crypto.randomUUID(), type: "billing", message: text, url: shellInfo.pricingUrl }],
+        blocks: [{ id: crypto.randomUUID(), type: "billing", message: text }],
         time: Date.now(),
         source: "local",
       },

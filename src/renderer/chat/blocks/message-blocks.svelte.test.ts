@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-svelte"
 import type { PresentedBlock } from "../../chat-state/presented-message.ts"
+import { shellInfo } from "../../state/shell-info.svelte.ts"
 import { axeViolations } from "../../testing/axe.ts"
 import { compactionBlock, permissionRequest, reasoningBlock, taskBlock, textBlock } from "../../testing/records.ts"
 import { scriptDesktop } from "../../testing/scripted-desktop.ts"
@@ -94,7 +95,8 @@ test("answered questions show their choices; a mismatch shows nothing", async ()
 
 test("the billing notice opens the pricing page", async () => {
   const desktop = scriptDesktop({ openExternal: () => true })
-  await render(MessageBlocks, { block: { id: "b", type: "billing", message: "", url: "https://example.com/pricing" } })
+  shellInfo.current = { mode: "app", platform: "linux", websiteUrl: "https://example.com" }
+  await render(MessageBlocks, { block: { id: "b", type: "billing", message: "" } })
   await button("Пополнить баланс").click()
   expect(desktop.calls("openExternal").flat()).toEqual(["https://example.com/pricing"])
 })

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { permissionRequest } from "../../testing/records.ts"
-import { permissionHeading, permissionTargets } from "./permission-texts.ts"
+import { lastingPermissionText, permissionHeading, permissionTargets } from "./permission-texts.ts"
 
 test.each([
   ["read", ["", "src", "*"], [".", "src"]],
@@ -22,4 +22,23 @@ test.each([
   const request = permissionRequest("p", "s", { permission: "bash", patterns, metadata: { command, workdir: "src" } })
   expect(permissionTargets(request)).toEqual(shown)
   expect(permissionHeading(request)).toBe("Нужно разрешение на выполнение команды в папке «src»")
+})
+
+test.each([
+  ["edit", ["*"], {}, "Вельто разрешит изменение файлов до перезапуска приложения."],
+  ["todowrite", ["*"], {}, "Вельто разрешит изменение списка задач до перезапуска приложения."],
+  ["mcp_x", ["*"], {}, "Вельто разрешит действие «mcp_x» до перезапуска приложения."],
+  ["doom_loop", ["write"], {}, "Вельто разрешит эти правила до перезапуска приложения: изменение файлов."],
+  ["bash", ["npx *", "ls *"], {}, "Вельто разрешит эти правила до перезапуска приложения: npx * • ls *."],
+  [
+    ...["bash", ["npx *", "A=1 npx a"], { asWritten: true }],
+    "Вельто разрешит до перезапуска приложения эту команду, если она повторится слово в слово, и эти правила: npx *.",
+  ],
+  [
+    ...["bash", ["$A b"], { asWritten: true }],
+    "Вельто разрешит до перезапуска приложения эту команду, если она повторится слово в слово.",
+  ],
+] as [string, string[], object, string][])("for good, %s of %j with %j: %s", (permission, always, metadata, text) => {
+  const request = permissionRequest("p", "s", { permission, always, metadata: { ...metadata } })
+  expect(lastingPermissionText(request)).toBe(text)
 })

@@ -2,23 +2,29 @@
 import type { PermissionRequest } from "../../../bridge/records/chat.ts"
 import { revealHidden } from "../../render/reveal-hidden.ts"
 
-const PHRASES = new Map([
-  ["bash", "на выполнение команды"],
-  ["edit", "на изменение файлов"],
-  ["external_directory", "на доступ к внешней папке"],
-  ["glob", "на поиск файлов по маске"],
-  ["grep", "на поиск текста в файлах"],
-  ["list", "на просмотр списка файлов"],
-  ["lsp", "на доступ к языковому серверу"],
-  ["doom_loop", "на продолжение после повторяющихся действий"],
-  ["question", "на запрос уточнения"],
-  ["read", "на чтение файлов"],
-  ["skill", "на использование навыка"],
-  ["task", "на запуск подзадачи"],
-  ["todowrite", "на изменение списка задач"],
-  ["webfetch", "на получение данных из интернета"],
-  ["websearch", "на веб-поиск"],
+/** What each permission, and each tool that has none of its own, is for. It follows "разрешение на" and "разрешит" alike. */
+const ACTIONS = new Map([
+  ["apply_patch", "изменение файлов"],
+  ["bash", "выполнение команды"],
+  ["edit", "изменение файлов"],
+  ["external_directory", "доступ к внешней папке"],
+  ["glob", "поиск файлов по маске"],
+  ["grep", "поиск текста в файлах"],
+  ["list", "просмотр списка файлов"],
+  ["lsp", "доступ к языковому серверу"],
+  ["doom_loop", "продолжение после повторяющихся действий"],
+  ["open_browser", "открытие страницы в браузере"],
+  ["question", "запрос уточнения"],
+  ["read", "чтение файлов"],
+  ["skill", "использование навыка"],
+  ["task", "запуск подзадачи"],
+  ["todowrite", "изменение списка задач"],
+  ["webfetch", "получение данных из интернета"],
+  ["websearch", "веб-поиск"],
+  ["write", "изменение файлов"],
 ])
+
+const actionOf = (permission: string) => ACTIONS.get(permission) ?? `действие «${revealHidden(permission)}»`
 
 /** Paths are asked about as seen from the project's folder, which is itself an empty path then. */
 const PATH_PERMISSIONS = ["read", "edit", "list"]
@@ -26,8 +32,7 @@ const PATH_PERMISSIONS = ["read", "edit", "list"]
 export function permissionHeading({ permission, metadata }: PermissionRequest): string {
   if (metadata.asCommand === true) return "Нужно разрешение на изменение файлов, которые задают команды и права"
   const place = permission === "bash" && typeof metadata.workdir === "string" ? metadata.workdir : ""
-  const action = PHRASES.get(permission) ?? `на действие «${revealHidden(permission)}»`
-  return `Нужно разрешение ${action}${place && ` в папке «${revealHidden(place)}»`}`
+  return `Нужно разрешение на ${actionOf(permission)}${place && ` в папке «${revealHidden(place)}»`}`
 }
 
 /** Whether a line holds more than these commands: what it does before, such as "cd", may decide what they do. */
@@ -52,14 +57,21 @@ export function permissionTargets({ permission, patterns, metadata }: Permission
   // Of a long line the commands come first, or they could be out of sight.
   const shown = saysMore(line, commands) ? [...(fitsCard(line) ? [] : commands), line] : targets
   return shown.map((pattern) => {
+    if (permission === "doom_loop") return actionOf(pattern)
     if (pattern === "" && PATH_PERMISSIONS.includes(permission)) return "."
     return pattern.trim() ? revealHidden(pattern) : `«${revealHidden(pattern)}»`
   })
 }
 
 /** What an answer of "always" would allow. Without anything to allow, there is no such answer. */
-export function lastingPermissionText({ permission, always }: PermissionRequest): string {
-  if (always.length === 1 && always[0] === "*")
-    return `Вельто разрешит «${revealHidden(permission)}» до перезапуска приложения.`
-  return `Вельто разрешит эти правила до перезапуска приложения: ${revealHidden(always.join(" • "))}.`
+export function lastingPermissionText({ permission, always, metadata }: PermissionRequest): string {
+  const until = "до перезапуска приложения"
+  if (always.length === 1 && always[0] === "*") return `Вельто разрешит ${actionOf(permission)} ${until}.`
+  // The last one is then the command as it is written on the card, for which there is no rule.
+  const rules = metadata.asWritten === true ? always.slice(0, -1) : always
+  const names = permission === "doom_loop" ? rules.map(actionOf) : rules
+  const list = revealHidden(names.join(" • "))
+  if (rules === always) return `Вельто разрешит эти правила ${until}: ${list}.`
+  const same = `Вельто разрешит ${until} эту команду, если она повторится слово в слово`
+  return rules.length > 0 ? `${same}, и эти правила: ${list}.` : `${same}.`
 }

@@ -1,5 +1,6 @@
-import { expect, test, vi } from "vitest"
+import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { questionDrafts } from "../../chat-state/question-drafts.svelte.ts"
 import { answered } from "../../testing/app.ts"
 import { axeViolations } from "../../testing/axe.ts"
 import { button } from "../../testing/button.ts"
@@ -94,6 +95,8 @@ test("dropped files become tiles and chips that can be removed; dropped text is 
   await button("Убрать src/a.ts из контекста").click()
   expect([props.attachments, props.stagedDocuments, removeFileContext.mock.calls]).toEqual([[], [], [["src/a.ts"]]])
 })
+
+beforeEach(() => questionDrafts.forget(() => true))
 
 test("a transcript and a file that arrive after a question go to the draft, not into the answer", async () => {
   const staged = { name: "a.csv", path: "new" }

@@ -6,8 +6,7 @@ import { shownToasts, startApp } from "../../testing/app.ts"
 import { chatInfo, createDesktop, localWorkspace, permissionRequest, workspace } from "../../testing/desktop.ts"
 import ChatScreen from "./chat-screen.svelte"
 
-async function showEmptyChat() {
-  const desktop = createDesktop({ chats: [chatInfo("a")] })
+async function showEmptyChat(desktop = createDesktop({ chats: [chatInfo("a")] })) {
   const chat = await startApp(desktop, { open: "a" })
   return { desktop, chat, screen: await render(ChatScreen, { chat }) }
 }
@@ -23,6 +22,21 @@ test("the first prompt replaces the logo by the transcript, and the caret stays 
   await expect.element(page.getByRole("log").getByText("Привет")).toBeVisible()
   await expect.element(logo).not.toBeInTheDocument()
   await expect.element(input).toHaveFocus()
+})
+
+test("a prompt waits for the approval mode, which is not named before it is known", async () => {
+  const desktop = createDesktop({ chats: [chatInfo("a")] }, { getApprovalMode: () => "full" })
+  const release = desktop.hold("getApprovalMode")
+  await showEmptyChat(desktop)
+  const mode = page.getByRole("button", { name: /^Режим подтверждений/ })
+  await input.fill("Привет")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("log").getByText("Привет")).toBeVisible()
+  await expect.element(mode).toHaveTextContent("Загружаем режим...")
+  expect(desktop.calls("sendPrompt")).toEqual([])
+  release()
+  await expect.element(mode).toHaveTextContent("Полный доступ")
+  await expect.poll(() => desktop.calls("sendPrompt")).toHaveLength(1)
 })
 
 test("a new chat keeps the draft; only its documents stay behind in their project", async () => {

@@ -140,6 +140,24 @@ describe("the sidebar", () => {
     expect(desktop.calls("renameChat").map(([, title]) => title)).toEqual(["Новое"])
   })
 
+  it("keeps the field in which a chat is renamed while other chats come in front of it", async () => {
+    const desktop = await openWindow(chats("a"))
+    await chooseInMenu(chatRow("Чат a"), "Переименовать")
+    await expect.element(sidebar.getByRole("textbox")).toHaveFocus()
+    await userEvent.keyboard("Но")
+    desktop.host.chats = [
+      ...chats(..."bcdefg").chats.map((chat) => ({ ...chat, activityAt: 1 })),
+      ...desktop.host.chats,
+    ]
+    const asked = desktop.calls("listRunStatuses").length
+    desktop.agent("a").push({ type: "session-overview-changed" })
+    // The page does so once it has taken the new list.
+    await expect.poll(() => desktop.calls("listRunStatuses").length).toBeGreaterThan(asked)
+    await userEvent.keyboard("вое{Enter}")
+    await expect.element(chatRow("Чат b")).toBeVisible()
+    expect(desktop.calls("renameChat").map(([, title]) => title)).toEqual(["Новое"])
+  })
+
   it("hides a project only after the confirmation, and keeps its pinned chat", async () => {
     await openWindow(chats("a", "b"))
     await chooseInMenu(chatRow("Чат a"), "Закрепить чат")

@@ -2,6 +2,7 @@
 import { flushSync } from "svelte"
 import { afterEach, expect, test, vi } from "vitest"
 import type { PresentedMessage } from "../../chat-state/presented-message.ts"
+import { questionDrafts } from "../../chat-state/question-drafts.svelte.ts"
 import { answered, shownToasts, startApp } from "../../testing/app.ts"
 import {
   assistantMessage,
@@ -207,6 +208,27 @@ test("after a stop nothing is pending, though the server withdraws a permission 
   expect(await app.stopRun()).toBe(true)
   await expect.poll(() => [app.running, app.pendingPermissions, app.pendingQuestions]).toEqual([false, [], []])
   expect([desktop.calls("rejectQuestion").length, shownToasts(), app.canResumeTask]).toEqual([1, [], true])
+})
+
+test.each<[how: string, end: (desktop: TestDesktop, app: AppController) => unknown]>([
+  ["is answered elsewhere", (desktop) => desktop.agent("a").push({ type: "question-resolved", requestID: "q" })],
+  ["goes with a run that is stopped", (desktop) => desktop.agent("a").finish({ message: "", kind: "stop" })],
+  ["is gone without a word", (desktop, app) => app.openChat(desktop.agent("a").chat)],
+])("a half-given answer waits while the user looks at another chat, until its question %s", async (_how, end) => {
+  const desktop = twoChats()
+  const app = await startApp(desktop, { open: "a" })
+  await submit(app, "Начни")
+  const question = questionRequest("q", "a")
+  desktop.agent("a").ask(question)
+  await answered()
+  questionDrafts.keep(question, 0, { picked: [], typed: "Postgres" })
+  for (const id of ["b", "a", "b"]) await app.openChat(desktop.agent(id).chat)
+  await answered()
+  expect([questionDrafts.of("q"), questionDrafts.holdAnswers]).toEqual([{ 0: { picked: [], typed: "Postgres" } }, true])
+  desktop.host.questions = []
+  await end(desktop, app)
+  await answered()
+  expect(questionDrafts.holdAnswers).toBe(false)
 })
 
 test("when the server dies during two runs the page reconnects, nothing stays running, and the next prompt is answered", async () => {

@@ -2,6 +2,7 @@
 import type { ChatMessage } from "../../../bridge/records/chat.ts"
 import type { RunEvent, RunEventOf } from "../../../bridge/records/run-event.ts"
 import { isAssistant, isFinalAnswer } from "../../chat-state/messages/turn.ts"
+import { questionDrafts } from "../../chat-state/question-drafts.svelte.ts"
 import { failureText, isMessageEvent } from "../../chat-state/run-events.ts"
 import { isShown } from "../../chat-state/shown-chats.ts"
 import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
@@ -30,6 +31,8 @@ export function handleAppEvent(app: AppParts, event: RunEvent) {
       return reportBackgroundFailure(app, event)
     case "session-status":
       return app.running.applyStatus(event)
+    case "question-resolved":
+      return questionDrafts.forget(({ id }) => id === event.requestID)
     case "session-settled":
     case "session-settlement-failed":
       return settle(app, event)
@@ -47,6 +50,8 @@ function reportBackgroundFailure({ overview, running, report }: AppParts, event:
 
 function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-settlement-failed">) {
   app.options.onProfileRefreshRequested?.()
+  // An agent that was stopped withdraws its questions and tells nobody.
+  questionDrafts.forget(({ sessionID }) => sessionID === event.sessionID)
   if (!app.running.settle(event)) return
   if (event.type === "session-settled" && !app.isOpen(event) && endsWithFinishedTurn(event.messages)) {
     playCelebrationSound()

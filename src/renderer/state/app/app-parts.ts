@@ -3,6 +3,7 @@ import type { RunEvent } from "../../../bridge/records/run-event.ts"
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { ChatPresentation } from "../../chat-state/chat-presentation.ts"
 import { ChatSessionController } from "../../chat-state/chat-session-controller.ts"
+import { questionDrafts } from "../../chat-state/question-drafts.svelte.ts"
 import { forgetQueues } from "../../chat-state/run/prompt-queue.svelte.ts"
 import { toasts } from "../../kit/toast/toasts.svelte.ts"
 import { desktopApi } from "../desktop-api.ts"
@@ -130,6 +131,7 @@ export class AppParts {
     this.#syncStreams()
     this.presentation.clear()
     forgetQueues()
+    questionDrafts.forget(() => true)
   }
 
   async #runStartUp(onEvent: (event: RunEvent) => void) {

@@ -30,12 +30,13 @@ export class FileTree {
     this.error = ""
     this.loading = true
     const listed = await this.#list([""], isCurrent)
-    if (listed) this.#listings = listed
+    // Folders may have been listed meanwhile.
+    if (listed) this.#listings = new Map([...this.#listings, ...listed])
     if (isCurrent()) this.loading = false
     return listed !== undefined
   }
 
-  async loadDirectory({ type, path }: TreeEntry) {
+  async loadDirectory({ type, path }: Pick<TreeEntry, "type" | "path">) {
     if (type !== "directory" || this.#listings.has(path) || this.loadingDirectories.includes(path)) return
     const isCurrent = this.#loads.watch()
     this.loadingDirectories = [...this.loadingDirectories, path]

@@ -2,6 +2,7 @@
 import { SvelteSet } from "svelte/reactivity"
 import type { FileTree } from "../store/file-tree.svelte.ts"
 import type { TreeEntry } from "../store/listings.ts"
+import { pathParts } from "../store/paths.ts"
 
 export class OpenFolders {
   readonly #tree: FileTree
@@ -15,9 +16,30 @@ export class OpenFolders {
   isOpen = (folder: TreeEntry) =>
     this.#paths.has(folder.path) && (folder.children !== undefined || this.#isListing(folder))
 
-  open(folder: TreeEntry) {
+  open(folder: Pick<TreeEntry, "type" | "path">) {
     this.#paths.add(folder.path)
     void this.#tree.loadDirectory(folder)
+  }
+
+  /** Those on show, for the tree of another tab. */
+  get openPaths() {
+    return [...this.#paths].filter((path) => this.#tree.find(path)?.children)
+  }
+
+  adopt(paths: readonly string[]) {
+    this.#paths.clear()
+    for (const path of paths) this.open({ type: "directory", path })
+  }
+
+  /** Opens the folders that a file lies in, as far as the tree has them. */
+  async reveal(file: string) {
+    const names = pathParts(file).slice(0, -1)
+    for (const [index] of names.entries()) {
+      const folder = this.#tree.find(names.slice(0, index + 1).join("/"))
+      if (!folder) return
+      this.#paths.add(folder.path)
+      await this.#tree.loadDirectory(folder)
+    }
   }
 
   toggle(folder: TreeEntry) {

@@ -45,6 +45,14 @@ export class TreeActions {
       () => this.projectKey,
       () => (this.selectedPaths = []),
     )
+    whenChanged(
+      () => this.#props().openFolders,
+      (folders) => folders && this.folders.adopt(folders),
+    )
+    whenChanged(
+      () => (this.#props().treeVisible === false ? "" : store.document.selectedPath),
+      (path) => this.folders.reveal(path),
+    )
   }
 
   get projectKey() {
@@ -67,12 +75,13 @@ export class TreeActions {
     this.selectedPaths = [path]
     // The record already names this file, so no change of it would ask for another try.
     if (path === selectedPath && fileContent?.status === "unavailable") void this.#store.loadPath(path)
-    openFile?.(workspace, directory, path, { treeVisible, sourceTabID: tabID, sourceDirty: dirty })
+    const { openPaths: openFolders } = this.folders
+    openFile?.(workspace, directory, path, { treeVisible, openFolders, sourceTabID: tabID, sourceDirty: dirty })
   }
 
   openInNewTab({ path }: TreeEntry) {
     const { workspace, directory, treeVisible, openFile } = this.#props()
-    openFile?.(workspace, directory, path, { treeVisible, pinned: true })
+    openFile?.(workspace, directory, path, { treeVisible, openFolders: this.folders.openPaths, pinned: true })
   }
 
   async addToContext({ path }: TreeEntry) {

@@ -1,10 +1,13 @@
-import { expect, test, vi } from "vitest"
+import { beforeEach, expect, test, vi } from "vitest"
 import type { Question } from "../../../../bridge/records/chat.ts"
+import { questionDrafts } from "../../../chat-state/question-drafts.svelte.ts"
 import { questionRequest } from "../../../testing/records.ts"
 import { QuestionAnswerState } from "./question-answer-state.svelte.ts"
 
 const question = (fields: Partial<Question> = {}): Question => ({ question: "?", header: "", options: [], ...fields })
 const request = (id: string, ...questions: Question[]) => questionRequest(id, "ses", questions)
+
+beforeEach(() => questionDrafts.forget(() => true))
 
 function start(...questions: Question[]) {
   const send = vi.fn()
@@ -47,7 +50,7 @@ test("submit walks to the unanswered question, and a request that is being sent 
   expect([form.custom, send.mock.calls]).toEqual(["два", []])
 })
 
-test("drafts last while their request is pending", () => {
+test("drafts outlast their request's place on the screen", () => {
   const { form } = start()
   const [first, second] = [request("q", question()), request("r", question(), question())]
   form.sync([first, second], [])
@@ -60,5 +63,11 @@ test("drafts last while their request is pending", () => {
   form.sync([request("r", question())], [])
   expect(form.activeQuestionIndex).toBe(0)
   form.sync([first], [])
-  expect([form.activeRequestID, form.custom]).toEqual(["q", ""])
+  expect([form.activeRequestID, form.custom]).toEqual(["q", "раз"])
+
+  form.sync([second], [])
+  form.toggle("r", 1, "B")
+  form.sync([], [])
+  form.sync([second], [])
+  expect(form.activeQuestionIndex).toBe(1)
 })

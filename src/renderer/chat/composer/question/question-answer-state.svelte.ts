@@ -1,18 +1,11 @@
 /** The form in which the agent's questions are answered: which question shows, and what was picked or typed for each. */
 import { untrack } from "svelte"
 import type { Question, QuestionRequest } from "../../../../bridge/records/chat.ts"
-
-interface Answer {
-  /** Option labels in the order they were picked. */
-  picked: readonly string[]
-  typed: string
-}
+import { type Answer, isGiven, questionDrafts } from "../../../chat-state/question-drafts.svelte.ts"
 
 type SendAnswers = (requestID: string, answers: string[][]) => unknown
 
 const NO_ANSWER: Answer = { picked: [], typed: "" }
-
-const isGiven = ({ picked, typed }: Answer) => picked.length > 0 || typed.trim() !== ""
 
 function answerTexts({ multiple }: Question, { picked, typed }: Answer) {
   const text = typed.trim()
@@ -24,8 +17,6 @@ export class QuestionAnswerState {
   readonly #send: SendAnswers
   #requests = $state.raw<readonly QuestionRequest[]>([])
   #busyIDs = $state.raw<readonly string[]>([])
-  /** By request id, then by question index. */
-  #drafts = $state.raw<ReadonlyMap<string, Record<number, Answer>>>(new Map())
   #activeID = $state("")
   #index = $state(0)
   /** The active request has taken the place of another one, after which the user may be typing on. */
@@ -49,7 +40,7 @@ export class QuestionAnswerState {
   }
   /** The user has turned to the active request, and picked, typed or asked to type an answer. */
   get begun() {
-    return this.#drafts.has(this.#activeID)
+    return questionDrafts.of(this.#activeID) !== undefined
   }
   get custom() {
     return this.#answer(this.#activeID, this.#index).typed
@@ -71,14 +62,14 @@ export class QuestionAnswerState {
     untrack(() => {
       this.#requests = requests
       this.#busyIDs = busyIDs
-      this.#drafts = new Map([...this.#drafts].filter(([id]) => this.#find(id)))
       const active = this.activeRequest
       if (!active) {
         this.followsAnother = this.#activeID !== ""
         this.#activeID = requests[0]?.id ?? ""
       }
-      const index = active ? Math.min(this.#index, active.questions.length - 1) : this.#firstUnanswered(this.#activeID)
-      this.#index = Math.max(0, index)
+      const unanswered = this.#firstUnanswered(this.#activeID)
+      const index = active ? this.#index : unanswered < 0 ? questionDrafts.lastIndex(this.#activeID) : unanswered
+      this.#index = Math.max(0, Math.min(index, (this.activeRequest?.questions.length ?? 0) - 1))
     })
 
   select = (requestID: string, index = this.#firstUnanswered(requestID)) => {
@@ -124,7 +115,7 @@ export class QuestionAnswerState {
   }
 
   #answer(requestID: string, index: number) {
-    return this.#drafts.get(requestID)?.[index] ?? NO_ANSWER
+    return questionDrafts.of(requestID)?.[index] ?? NO_ANSWER
   }
 
   #firstUnanswered(requestID: string) {
@@ -132,7 +123,6 @@ export class QuestionAnswerState {
   }
 
   #store(answer: Answer) {
-    const draft = { ...this.#drafts.get(this.#activeID), [this.#index]: answer }
-    this.#drafts = new Map(this.#drafts).set(this.#activeID, draft)
+    if (this.activeRequest) questionDrafts.keep(this.activeRequest, this.#index, answer)
   }
 }

@@ -8,7 +8,7 @@ import { makeLocationNode } from "./effect/app-node.ts"
 import * as Event from "./event.ts"
 import * as Location from "./location.ts"
 import { BlockedError, CorrectedError, DeclinedError, NotFoundError } from "./permission/errors.ts"
-import { decide, evaluate, relevant } from "./permission/rules.ts"
+import { decide, evaluate, isGiven, relevant } from "./permission/rules.ts"
 import * as PermissionSaved from "./permission/saved.ts"
 import * as SessionErrors from "./session/errors.ts"
 import * as SessionStore from "./session/store.ts"
@@ -26,6 +26,8 @@ export interface AssertInput extends Omit<Request, "id"> {
   readonly parts?: ReadonlyArray<string> | undefined
   /** Who may do this may run commands: where these need an answer, so does this, each time anew. */
   readonly asCommand?: boolean | undefined
+  /** Given where nothing is going to be changed: the rules for the places that the location tells its agents to read. */
+  readonly readable?: Ruleset | undefined
 }
 
 export interface ReplyInput {
@@ -61,23 +63,27 @@ interface Asked {
   readonly agent: string | undefined
   readonly parts: ReadonlyArray<string>
   readonly asCommand: boolean
+  readonly readable: Ruleset | undefined
 }
 type Item = Pending.Item<Asked, void, CorrectedError | DeclinedError>
 
 /** The rules of an agent that does not exist. */
 const denyAll: Ruleset = [{ action: "*", resource: "*", effect: "deny" }]
 
-const toAsked = ({ agent, parts = [], asCommand = false, id = ID.create(), ...fields }: AssertInput): Asked => ({
-  request: { id, ...fields },
-  agent,
-  parts,
-  asCommand,
-})
+const toAsked = (input: AssertInput): Asked => {
+  const { agent, parts = [], asCommand = false, readable, id = ID.create(), ...fields } = input
+  return { request: { id, ...fields }, agent, parts, asCommand, readable }
+}
 
 const weigh = ({ request, parts, asCommand }: Asked, rules: Ruleset, saved: Ruleset): Rule["effect"] => {
   const effects = [decide(request, parts, rules, saved), ...(asCommand ? [evaluate("bash", "*", rules).effect] : [])]
   return (["deny", "ask"] as const).find((effect) => effects.includes(effect)) ?? "allow"
 }
+
+/** Whether the agent was sent to these places, so that nobody needs to be asked. */
+const isSentThere = ({ request: { action, resources }, readable }: Asked, rules: Ruleset) =>
+  action === "external_directory" &&
+  resources.every((resource) => isGiven(action, resource, readable ? "read" : "write", [...(readable ?? []), ...rules]))
 
 const make = Effect.gen(function* () {
   const events = yield* Event.Service
@@ -104,7 +110,8 @@ const make = Effect.gen(function* () {
 
   const judge = Effect.fnUntraced(function* (asked: Asked) {
     const rules = yield* configured(asked)
-    return { rules, effect: weigh(asked, rules, yield* savedRules) }
+    const effect = weigh(asked, rules, yield* savedRules)
+    return { rules, effect: effect === "ask" && isSentThere(asked, rules) ? ("allow" as const) : effect }
   })
 
   const announce = ({ request }: Asked) => events.publish(Events.Asked, request, { location })

@@ -1,5 +1,6 @@
 // What the permission rules of the second generation say about an action on a resource.
 import type { Request, Rule, Ruleset } from "@zodezidez/schema/permission"
+import * as RuleLimits from "../util/rule-limits.ts"
 import { lastWord, lastWords } from "../util/rule-limits.ts"
 import * as Wildcard from "../util/wildcard.ts"
 
@@ -10,6 +11,14 @@ export const evaluate = (action: string, resource: string, ...rulesets: Readonly
   const matching = relevant(action, merge(...rulesets)).filter((rule) => Wildcard.match(resource, rule.resource))
   return lastWord(matching, ({ effect }) => effect) ?? { action, resource: "*", effect: "ask" }
 }
+
+/** Whether a resource is one of the places that the system gives to its agents for such a use. */
+export const isGiven = (action: string, resource: string, use: RuleLimits.Use, rules: Ruleset) =>
+  RuleLimits.isGiven(
+    relevant(action, rules).filter((rule) => Wildcard.match(resource, rule.resource)),
+    use,
+    ({ effect }) => effect,
+  )
 
 /**
  * What an agent's rules say about a request. Saved permissions answer for the user, and so never lift a denial. A rule of

@@ -6,7 +6,7 @@ import * as Agent from "../agent.ts"
 import * as Global from "../global.ts"
 import * as Location from "../location.ts"
 import { MANAGED_DIRECTORY } from "../tool/saved-outputs.ts"
-import { limits } from "../util/rule-limits.ts"
+import { given, limits } from "../util/rule-limits.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "./agent/prompts.ts"
 import { define } from "./define.ts"
 
@@ -25,8 +25,8 @@ type Definition = Partial<Agent.Editable> & Pick<Agent.Editable, "permissions">
 const definitions = ({ data, tmp }: Global.Paths, directory: string): Record<string, Definition> => {
   const outside = [
     ask("external_directory"),
-    allow("external_directory", join(data, MANAGED_DIRECTORY, "*")),
-    allow("external_directory", join(tmp, "*")),
+    ...given("read", [allow("external_directory", join(data, MANAGED_DIRECTORY, "*"))]),
+    ...given("write", [allow("external_directory", join(tmp, "*"))]),
   ]
   const defaults = [
     ...[allow("*"), ...outside, deny("question"), deny("plan_enter"), deny("plan_exit")],
@@ -48,7 +48,8 @@ const definitions = ({ data, tmp }: Global.Paths, directory: string): Record<str
       mode: "primary",
       description: "Plan mode. Disallows all edit tools.",
       permissions: [
-        ...[...defaults, allow("question"), allow("plan_exit"), allow("external_directory", join(data, "plans", "*"))],
+        ...[...defaults, allow("question"), allow("plan_exit")],
+        ...given("write", [allow("external_directory", join(data, "plans", "*"))]),
         ...limits([
           deny("edit"),
           allow("edit", join(".zodezidez", "plans", "*.md")),

@@ -17,6 +17,22 @@ export const onlyLimits = <Rule extends object>(rules: Rules<Rule>): Rules<Rule>
 export const lastWords = <Rule extends object>(matching: Rules<Rule>): Rules<Rule> =>
   [matching.at(-1), matching.findLast((rule) => LIMIT in rule)].filter((rule) => !!rule)
 
+const GIVEN = Symbol("given")
+
+/** What is done in a place: "read" changes nothing there. */
+export type Use = "read" | "write"
+
+/** Marks the rules for the places that the system itself gives to its agents: there, no such use needs a question. */
+export const given = <Rule extends object>(use: Use, rules: Rules<Rule>): Rules<Rule> =>
+  rules.map((rule) => ({ ...rule, [GIVEN]: use }))
+
+/** Of rules that all have a say: whether they give the place for such a use. Only a denial that comes later takes it back. */
+export const isGiven = <Rule extends object>(matching: Rules<Rule>, use: Use, actionOf: (rule: Rule) => Action) => {
+  const last = matching.findLastIndex((rule) => GIVEN in rule && (rule[GIVEN] === "write" || use === "read"))
+  const later = matching.slice(last + 1).filter((rule) => actionOf(rule) !== "ask")
+  return last >= 0 && (later.length === 0 || actionOf(lastWord(later, actionOf)!) === "allow")
+}
+
 const strictness = { allow: 0, ask: 1, deny: 2 }
 
 /** The rule that decides. */

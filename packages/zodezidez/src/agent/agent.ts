@@ -1,28 +1,26 @@
 // The agents of each project directory: working profiles with a prompt, a model and rules of their own, under which a
 // session runs. Seven are built in; the configuration changes them and adds more.
-
-import { join } from "node:path"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { serviceUse } from "@zodezidez/core/effect/service-use"
-import * as Global from "@zodezidez/core/global"
 import * as Reference from "@zodezidez/core/reference"
 import { toError } from "@zodezidez/core/util/error-format"
-import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { limits } from "@zodezidez/core/util/rule-limits"
+import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { Context, Effect, Layer } from "effect"
 import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { fromConfig } from "../permission/rules.ts"
+import { fromConfig, merge } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
 import { telemetry } from "../provider/telemetry.ts"
 import * as Skill from "../skill/index.ts"
 import * as Truncation from "../util/output-limits.ts"
-import { builtInAgents, newAgent, plansFolder } from "./built-in.ts"
+import { builtInAgents, newAgent } from "./built-in.ts"
 import { applyConfig } from "./configured.ts"
 import { draft, type GeneratedAgent } from "./generate.ts"
+import { externalDirectory, give, givenFolders, plansFolder } from "./given-folders.ts"
 import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
 
@@ -50,29 +48,17 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/Agent") {}
 
-/** Everything below a folder, as the rules of tools name it: they go by where a file really lies, past all links. */
-const contentsOf = (folder: string) =>
-  Effect.promise(async () => {
-    const real = await realOrGiven(folder)
-    return [...new Set([folder, real])].map((each) => join(each, "*"))
-  })
-
-const externalDirectory = (action: "allow" | "deny") => (pattern: string) => ({
-  permission: "external_directory",
-  pattern,
-  action,
-})
-
 /** Every agent may read the output that was too long for it, unless it is denied that very folder. */
-const withToolOutput = (agent: Info, patterns: ReadonlyArray<string>): Info => {
+const withToolOutput = (agent: Info, allowed: Ruleset): Info => {
   const isDenied = agent.permission.some(
     ({ permission, pattern, action }) =>
       permission === "external_directory" && pattern === Truncation.GLOB && action === "deny",
   )
-  const rules = isDenied
-    ? patterns.filter((pattern) => pattern !== Truncation.GLOB).map(externalDirectory("deny"))
-    : patterns.map(externalDirectory("allow"))
-  return { ...agent, permission: [...agent.permission, ...limits(rules)] }
+  const others = allowed.map(({ pattern }) => pattern).filter((pattern) => pattern !== Truncation.GLOB)
+  return {
+    ...agent,
+    permission: merge(agent.permission, limits(isDenied ? externalDirectory("deny", others) : allowed)),
+  }
 }
 
 const make = Effect.gen(function* () {
@@ -91,14 +77,14 @@ const make = Effect.gen(function* () {
     Effect.fn("Agent.state")(function* ({ worktree }) {
       const { agent: entries = {}, permission = {}, references, reference } = yield* config.get()
       const referenced = Object.keys(references ?? reference ?? {}).length > 0 ? yield* referenceFolders : []
-      const toolOutput = yield* contentsOf(Truncation.DIR)
-      const outside = yield* Effect.forEach([Global.Path.tmp, ...(yield* skill.dirs()), ...referenced], contentsOf)
+      const sources = { skills: yield* skill.dirs(), references: referenced }
       const surroundings = {
         worktree,
-        outside: [...toolOutput, ...outside.flat()],
-        plans: yield* contentsOf(plansFolder),
+        given: yield* Effect.promise(() => givenFolders(sources)),
+        plans: yield* Effect.promise(() => give("write", [plansFolder])),
         user: fromConfig(permission),
       }
+      const toolOutput = yield* Effect.promise(() => give("read", [Truncation.DIR]))
       const agents = applyConfig(builtInAgents(surroundings), entries, (name) => newAgent(name, surroundings))
       return new Map([...agents].map(([key, agent]) => [key, withToolOutput(agent, toolOutput)]))
     }),

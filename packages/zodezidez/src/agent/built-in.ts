@@ -1,21 +1,17 @@
 // The agents that every project has, and the permission rules that all agents start from.
 import { join, relative } from "node:path"
-import * as Global from "@zodezidez/core/global"
 import { limits } from "@zodezidez/core/util/rule-limits"
 import type { Ruleset } from "@zodezidez/schema/v1/permission"
 import { fromConfig, merge } from "../permission/rules.ts"
 import { prompts } from "./prompts.ts"
 import type { Info } from "./record.ts"
 
-/** Where the plans of projects without version control lie. */
-export const plansFolder = join(Global.Path.data, "plans")
-
 export interface Surroundings {
   readonly worktree: string
-  /** What lies in the folders outside the project that every agent may use without asking, as patterns. */
-  readonly outside: ReadonlyArray<string>
-  /** The plans of projects without version control, as patterns. */
-  readonly plans: ReadonlyArray<string>
+  /** Allows the folders outside the project that every agent is given. */
+  readonly given: Ruleset
+  /** Allows the planning agent to write the plans of projects without version control. */
+  readonly plans: Ruleset
   /** The rules of the user's configuration. */
   readonly user: Ruleset
 }
@@ -25,16 +21,17 @@ const allow = (patterns: ReadonlyArray<string>) =>
 
 type Rules = Parameters<typeof fromConfig>[0]
 
-const defaultRules = ({ outside }: Surroundings) =>
-  fromConfig({
-    "*": "allow",
-    doom_loop: "ask",
-    external_directory: { "*": "ask", ...allow(outside) },
-    question: "deny",
-    plan_enter: "deny",
-    plan_exit: "deny",
-    read: { "*": "allow", "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" },
-  })
+const defaultRules = ({ given }: Surroundings) =>
+  merge(
+    fromConfig({ "*": "allow", doom_loop: "ask", external_directory: "ask" }),
+    given,
+    fromConfig({
+      question: "deny",
+      plan_enter: "deny",
+      plan_exit: "deny",
+      read: { "*": "allow", "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" },
+    }),
+  )
 
 /** An agent that the configuration adds, before its own settings apply. */
 export const newAgent = (name: string, surroundings: Surroundings): Info => ({
@@ -47,18 +44,22 @@ export const newAgent = (name: string, surroundings: Surroundings): Info => ({
 
 /** In the order in which one is chosen when the configuration names no default. */
 export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> => {
-  const { worktree, outside, plans, user } = surroundings
+  const { worktree, given, plans, user } = surroundings
   const defaults = defaultRules(surroundings)
   const agent = (
     name: string,
     rules: Rules,
-    { limited = {}, ...traits }: Omit<Partial<Info>, "permission"> & { readonly limited?: Rules },
+    {
+      limited = {},
+      places = [],
+      ...traits
+    }: Omit<Partial<Info>, "permission"> & { readonly limited?: Rules; readonly places?: Ruleset },
   ) => ({
     name,
     mode: "primary" as const,
     native: true,
     options: {},
-    permission: merge(defaults, fromConfig(rules), limits(fromConfig(limited)), user),
+    permission: merge(defaults, fromConfig(rules), places, limits(fromConfig(limited)), user),
     ...traits,
   })
 
@@ -70,20 +71,17 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
     ),
     agent(
       "plan",
-      {
-        question: "allow",
-        plan_exit: "allow",
-        external_directory: allow(plans),
-      },
+      { question: "allow", plan_exit: "allow" },
       {
         description: "Plan mode. Disallows all edit tools.",
+        places: plans,
         limited: {
           // That subagent is there to change things.
           task: { general: "deny" },
           edit: {
             "*": "deny",
             [join(".zodezidez", "plans", "*.md")]: "allow",
-            ...allow(plans.map((pattern) => relative(worktree, `${pattern}.md`))),
+            ...allow(plans.map(({ pattern }) => relative(worktree, `${pattern}.md`))),
           },
         },
       },
@@ -108,13 +106,14 @@ export const builtInAgents = (surroundings: Surroundings): ReadonlyArray<Info> =
         webfetch: "allow",
         websearch: "allow",
         read: "allow",
-        external_directory: { "*": "ask", ...allow(outside) },
+        external_directory: "ask",
       },
       {
         mode: "subagent",
         description:
           'Fast agent specialized for exploring codebases. Use this when you need to quickly find files by patterns (eg. "src/components/**/*.tsx"), search code for keywords (eg. "API endpoints"), or answer questions about the codebase (eg. "how do API endpoints work?"). When calling this agent, specify the desired thoroughness level: "quick" for basic searches, "medium" for moderate exploration, or "very thorough" for comprehensive analysis across multiple locations and naming conventions.',
         prompt: prompts.explore,
+        places: given,
         limited: { edit: "deny" },
       },
     ),

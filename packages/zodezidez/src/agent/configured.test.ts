@@ -13,7 +13,7 @@ interface Given {
 }
 
 const rulesOf = (name: string, { user = {}, own, session = {} }: Given) => {
-  const surroundings = { worktree: "/p", outside: [], plans: [], user: fromConfig(user) }
+  const surroundings = { worktree: "/p", given: [], plans: [], user: fromConfig(user) }
   const entries = own ? { [name]: { permission: own } } : {}
   const agent = applyConfig(builtInAgents(surroundings), entries, (name) => newAgent(name, surroundings)).get(name)!
   return merge(agent.permission, fromConfig(session))

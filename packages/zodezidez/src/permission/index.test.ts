@@ -1,5 +1,6 @@
 import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { given } from "@zodezidez/core/util/rule-limits"
 import { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Exit, Fiber } from "effect"
 import { describe, expect } from "vitest"
@@ -10,11 +11,17 @@ import * as Permission from "./index.ts"
 
 const [first, second] = [SessionID.make("ses_1"), SessionID.make("ses_2")]
 
-const bash = (
-  sessionID: SessionID,
-  patterns: ReadonlyArray<string>,
-  more: Partial<Permission.AskInput> = {},
-): Permission.AskInput => ({ sessionID, permission: "bash", patterns, metadata: {}, always: [], ruleset: [], ...more })
+type Question = Parameters<Permission.Interface["ask"]>[0]
+
+const bash = (sessionID: SessionID, patterns: ReadonlyArray<string>, more: Partial<Question> = {}): Question => ({
+  sessionID,
+  permission: "bash",
+  patterns,
+  metadata: {},
+  always: [],
+  ruleset: [],
+  ...more,
+})
 
 type Published = ReturnType<typeof recordEvents>["published"]
 
@@ -27,11 +34,7 @@ const run = <A, E>(test: (permission: Permission.Interface, published: Published
 }
 
 /** Starts asking, and gives the task and the id of the request once the user can see it. */
-const start = Effect.fnUntraced(function* (
-  permission: Permission.Interface,
-  input: Permission.AskInput,
-  abort?: AbortSignal,
-) {
+const start = Effect.fnUntraced(function* (permission: Permission.Interface, input: Question, abort?: AbortSignal) {
   const before = (yield* permission.list()).length
   const task = yield* Effect.forkChild(permission.ask(input, abort), { startImmediately: true })
   while ((yield* permission.list()).length === before) yield* Effect.yieldNow
@@ -127,6 +130,51 @@ describe("the user answers", () => {
     ),
   )
 })
+
+it.effect("an answer for good holds for what it promised, and for nothing else", () =>
+  run((permission) =>
+    Effect.gen(function* () {
+      const line = (text: string, rule: string | undefined, place = "") => {
+        const rules = new Map(rule === undefined ? [] : [[text, rule]])
+        return bash(first, [text], { always: ["npx *"], lasting: { rules, whole: [text, place] } })
+      }
+      const byRule = yield* start(permission, line("CI=1 npx a", "npx *"))
+      expect(yield* permission.list()).toMatchObject([{ always: ["npx *"], metadata: {} }])
+      yield* permission.reply({ requestID: byRule.id, reply: "always" })
+      yield* permission.ask(line("CI=1 npx b", "npx *"))
+
+      const asWritten = yield* start(permission, line("PATH=* npx a", undefined))
+      expect(yield* permission.list()).toMatchObject([
+        { always: ["npx *", "PATH=* npx a"], metadata: { asWritten: true } },
+      ])
+      yield* permission.reply({ requestID: asWritten.id, reply: "always" })
+      yield* permission.ask(line("PATH=* npx a", undefined))
+      yield* start(permission, line("PATH=x npx a", undefined))
+      yield* start(permission, line("PATH=* npx a", undefined, "elsewhere"))
+    }),
+  ),
+)
+
+it.effect("the places that agents are given need no question, unless a rule denies them", () =>
+  run((permission) =>
+    Effect.gen(function* () {
+      const rule = (pattern: string, action: Permission.Rule["action"]) => ({
+        permission: "external_directory",
+        pattern,
+        action,
+      })
+      const ruleset = [...given("read", [rule("/given/*", "allow")]), rule("*", "ask")]
+      const patterns = ["/given/a/*"]
+      const question = bash(first, patterns, { permission: "external_directory", ruleset, rootRuleset: ruleset })
+      yield* permission.ask({ ...question, reads: patterns })
+      yield* start(permission, question)
+      yield* start(permission, { ...question, patterns: ["/other/*"], reads: ["/other/*"] })
+      const rootRuleset = [rule("/given/*", "deny"), rule("*", "ask")]
+      yield* start(permission, { ...question, reads: patterns, rootRuleset })
+      yield* start(permission, { ...question, reads: patterns, ruleset: [...ruleset, ...rootRuleset] })
+    }),
+  ),
+)
 
 describe("what decides about commands", () => {
   const rules = (action: Permission.Rule["action"]) => [

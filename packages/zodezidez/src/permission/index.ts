@@ -11,16 +11,17 @@ import {
   RejectedError,
   type ReplyInput,
   type Request,
-  type Rule,
   type Ruleset,
 } from "@zodezidez/core/v1/permission"
 import { Context, Effect, Exit, Layer } from "effect"
 import * as InstanceState from "../effect/instance-state.ts"
 import * as PendingRequests from "../effect/pending-requests.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
-import { about, evaluate } from "./rules.ts"
+import * as Answers from "./answers.ts"
+import { about, evaluate, isGiven, merge } from "./rules.ts"
 
 export * from "@zodezidez/core/v1/permission"
+export type { Lasting } from "./answers.ts"
 export { disabled, evaluate, expand, fromConfig, merge, naming, visibleTools } from "./rules.ts"
 
 export type AskError = DeniedError | RejectedError | CorrectedError
@@ -37,7 +38,17 @@ type Question = Pick<AskInput, "permission" | "patterns"> &
   Rules & {
     /** Who may do this may run commands: where these need an answer, so does this, each time anew. */
     readonly asCommand?: boolean | undefined
+    /** Those of the patterns where nothing is changed. */
+    readonly reads?: ReadonlyArray<string> | undefined
+    readonly lasting?: Answers.Lasting | undefined
   }
+
+/** A question that waits, with the request that the user sees of it. */
+interface Asked extends Answers.Question {
+  readonly id: ID
+  readonly request: Request
+  readonly asCommand: boolean
+}
 
 export interface Interface {
   /** Who allows it: a rule, an earlier answer of the user, or the user when asked. */
@@ -48,7 +59,7 @@ export interface Interface {
    */
   readonly ask: (input: AskInput & Question, abort?: AbortSignal) => Effect.Effect<void, AskError>
   /**
-   * "always" allows the request's `always` patterns, where no rule denies them, in every session of the instance until
+   * "always" allows what the request's `always` says, where no rule denies it, in every session of the instance until
    * that is disposed, and settles what the session asks at the same time and is allowed now. "reject" rejects all that
    * the session asks.
    */
@@ -63,14 +74,14 @@ const make = Effect.gen(function* () {
   const events = yield* EventV2Bridge.Service
   const state = yield* InstanceState.make(() =>
     Effect.map(
-      PendingRequests.make<Request, void, RejectedError | CorrectedError>(() => Exit.fail(new RejectedError())),
-      (pending) => ({ pending, approved: [] as Rule[] }),
+      PendingRequests.make<Asked, void, RejectedError | CorrectedError>(() => Exit.fail(new RejectedError())),
+      (pending) => ({ pending, answers: new Answers.Answers() }),
     ),
   )
 
   const decider: Interface["decider"] = Effect.fnUntraced(function* (question) {
-    const { permission, patterns, ruleset, rootRuleset = [], asCommand = false } = question
-    const { approved } = yield* InstanceState.get(state)
+    const { permission, patterns, ruleset, rootRuleset = [], asCommand = false, reads = [] } = question
+    const { answers } = yield* InstanceState.get(state)
     let isAnswered = false
     const commands = { permission: "bash", patterns: ["*"], ruleset, rootRuleset }
     let mustAsk = asCommand && (yield* decider(commands)) !== "rule"
@@ -85,8 +96,10 @@ const make = Effect.gen(function* () {
         return yield* new DeniedError({ ruleset: about(permission, rootRuleset) })
       }
       if (rule.action !== "ask" && rootRule.action !== "ask") continue
+      const use = reads.includes(pattern) ? "read" : "write"
+      if ([ruleset, merge(ruleset, rootRuleset)].every((rules) => isGiven(permission, pattern, use, rules))) continue
       // An approval answers a question. It lifts no ban.
-      if (evaluate(permission, pattern, approved).action === "allow") isAnswered = true
+      if (answers.allow(question, pattern)) isAnswered = true
       else mustAsk = true
     }
     if (mustAsk) return "user"
@@ -96,35 +109,39 @@ const make = Effect.gen(function* () {
   return Service.of({
     decider,
 
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, rootRuleset, asCommand, id, ...question }, abort) {
-      if ((yield* decider({ ...question, ruleset, rootRuleset, asCommand })) !== "user") return
+    ask: Effect.fn("Permission.ask")(function* (input, abort) {
+      if ((yield* decider(input)) !== "user") return
       const { pending } = yield* InstanceState.get(state)
-      const { permission, patterns } = question
-      // The user is told what the consent amounts to.
-      const metadata = asCommand ? { ...question.metadata, asCommand } : question.metadata
-      const request = { id: ID.ascending(id), ...question, metadata }
-      yield* Effect.logInfo("asking", { id: request.id, permission, patterns })
-      yield* pending.ask(request, events.publish(Event.Asked, request), abort)
+      const { sessionID, permission, patterns, always, tool, asCommand = false, lasting } = input
+      const id = ID.ascending(input.id)
+      const whole = Answers.wholeOf(input)
+      const request: Request = {
+        ...{ id, sessionID, permission, patterns, ...(tool && { tool }) },
+        always: whole ? [...always, whole[0]] : always,
+        // The user is told what the consent amounts to.
+        metadata: { ...input.metadata, ...(asCommand && { asCommand }), ...(whole && { asWritten: true }) },
+      }
+      yield* Effect.logInfo("asking", { id, permission, patterns })
+      const asked = { id, request, permission, patterns, always, lasting, asCommand }
+      yield* pending.ask(asked, events.publish(Event.Asked, request), abort)
     }),
 
     reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
-      const { pending, approved } = yield* InstanceState.get(state)
-      const asked = pending.take(requestID)
-      if (!asked) return yield* new NotFoundError({ requestID })
-      const { sessionID, permission, always } = asked.request
-      if (reply === "always")
-        approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
+      const { pending, answers } = yield* InstanceState.get(state)
+      const taken = pending.take(requestID)
+      if (!taken) return yield* new NotFoundError({ requestID })
+      const { sessionID } = taken.request.request
+      if (reply === "always") answers.keep(taken.request)
 
-      const isAllowed = (request: Request) =>
-        request.metadata.asCommand !== true &&
-        request.patterns.every((pattern) => evaluate(request.permission, pattern, approved).action === "allow")
-      const settlesToo = (request: Request) =>
-        request.sessionID === sessionID && (reply === "reject" || (reply === "always" && isAllowed(request)))
+      const isAllowed = (asked: Asked) =>
+        !asked.asCommand && asked.patterns.every((pattern) => answers.allow(asked, pattern))
+      const settlesToo = (asked: Asked) =>
+        asked.request.sessionID === sessionID && (reply === "reject" || (reply === "always" && isAllowed(asked)))
       const others = pending.takeWhere(settlesToo)
 
       const announce = Effect.forEach(
-        [asked, ...others],
-        ({ request }) => events.publish(Event.Replied, { sessionID, requestID: request.id, reply }),
+        [taken, ...others],
+        ({ request: { id } }) => events.publish(Event.Replied, { sessionID, requestID: id, reply }),
         { discard: true },
       )
       yield* Effect.ensuring(
@@ -132,13 +149,15 @@ const make = Effect.gen(function* () {
         Effect.sync(() => {
           const rejected = Exit.fail(new RejectedError())
           const answer = reply === "reject" ? rejected : Exit.void
-          asked.answer(reply === "reject" && message ? Exit.fail(new CorrectedError({ feedback: message })) : answer)
+          taken.answer(reply === "reject" && message ? Exit.fail(new CorrectedError({ feedback: message })) : answer)
           for (const other of others) other.answer(answer)
         }),
       )
     }, Effect.uninterruptible),
 
-    list: Effect.fn("Permission.list")(() => InstanceState.use(state, ({ pending }) => pending.list())),
+    list: Effect.fn("Permission.list")(() =>
+      InstanceState.use(state, ({ pending }) => pending.list().map(({ request }) => request)),
+    ),
   })
 })
 

@@ -1,5 +1,6 @@
 // What permission rules decide. Their order counts: the last rule that matches wins, unless it is looser than a limit.
 import * as Global from "@zodezidez/core/global"
+import * as RuleLimits from "@zodezidez/core/util/rule-limits"
 import { lastWord, lastWords } from "@zodezidez/core/util/rule-limits"
 import type * as PermissionConfig from "@zodezidez/core/v1/config/permission"
 import type { Rule, Ruleset } from "@zodezidez/schema/v1/permission"
@@ -10,6 +11,14 @@ export const evaluate = (permission: string, pattern: string, ...rulesets: Reado
   const matching = about(permission, merge(...rulesets)).filter((rule) => match(pattern, rule.pattern))
   return lastWord(matching, ({ action }) => action) ?? { action: "ask", permission, pattern: "*" }
 }
+
+/** Whether a pattern is one of the places that the server gives to its agents for such a use. */
+export const isGiven = (permission: string, pattern: string, use: RuleLimits.Use, ruleset: Ruleset) =>
+  RuleLimits.isGiven(
+    about(permission, ruleset).filter((rule) => match(pattern, rule.pattern)),
+    use,
+    ({ action }) => action,
+  )
 
 export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
 

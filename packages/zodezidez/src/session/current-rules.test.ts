@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs"
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { waitFor } from "@zodezidez/core/testing/eventually"
 import { Effect, Fiber } from "effect"
@@ -6,6 +7,7 @@ import { afterEach, beforeEach, expect } from "vitest"
 import * as Permission from "../permission/index.ts"
 import { type Client, chat, isStep, told } from "../testing/chat.ts"
 import * as ModelServer from "../testing/model-server.ts"
+import { DIR } from "../util/output-limits.ts"
 import * as SessionPrompt from "./prompt.ts"
 import * as Session from "./session.ts"
 
@@ -57,6 +59,32 @@ it.live.each(["the chat itself", "a subagent"])("stricter rules count at once fo
       yield* Permission.use.reply({ requestID, reply: "reject" })
       yield* Fiber.join(running)
       expect(readdirSync(client.directory)).toEqual([])
+    }),
+  ),
+)
+
+it.live.each(["the chat itself", "a subagent"])("%s reads the output that was saved for it, unasked", (worker) =>
+  chat(models, {}, (client) =>
+    Effect.gen(function* () {
+      yield* setRules(client, "allow")
+      const ask = { permission: "external_directory", pattern: "*", action: "ask" } as const
+      yield* Session.Service.use((sessions) => sessions.addPermission({ sessionID: client.id, permission: [ask] }))
+      const saved = join(DIR, "tool_x")
+      mkdirSync(DIR, { recursive: true })
+      writeFileSync(saved, "saved")
+      if (worker === "a subagent") {
+        reply({ tool: "task", input: { description: "Do", prompt: "Do it", subagent_type: "general" } })
+      }
+      reply({ tool: "read", input: { filePath: saved } }, bash(`cat ${saved} | wc -c`))
+      reply({ tool: "grep", input: { pattern: "a", path: DIR } }, bash(`touch ${saved}`))
+      const running = yield* Effect.forkChild(client.say("Go"))
+      yield* waitFor(() => expect(client.heard("permission.asked")).toHaveLength(1))
+      const [{ id: requestID, metadata }] = client.heard("permission.asked")
+      expect(metadata).toMatchObject({ command: `touch ${saved}` })
+      reply({ text: "Done." })
+      reply({ text: "Done." })
+      yield* Permission.use.reply({ requestID, reply: "once" })
+      yield* Fiber.join(running)
     }),
   ),
 )

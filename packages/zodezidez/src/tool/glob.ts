@@ -44,7 +44,7 @@ export const GlobTool = Tool.define(
       if (yield* fs.isFile(directory)) {
         return yield* Tool.fail(`glob path must be a directory: ${directory}`)
       }
-      yield* assertExternalDirectory(context, directory, { kind: "directory" })
+      yield* assertExternalDirectory(context, directory, { kind: "directory", reads: true })
 
       const entries = yield* ripgrep.glob({ cwd: directory, pattern, limit, signal: context.abort })
       const files = entries.map((entry) => join(directory, entry.path))

@@ -65,7 +65,7 @@ export const GrepTool = Tool.define(
       const instance = yield* InstanceState.context
       const requested = absolutePath(instance, path ?? ".")
       const isDirectory = yield* fs.isDir(requested)
-      yield* assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file" })
+      yield* assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file", reads: true })
       if (!(yield* fs.existsSafe(requested))) return yield* Tool.fail(`Path not found: ${requested}`)
       // At a named pipe ripgrep would wait for ever.
       if (!isDirectory && !(yield* fs.isFile(requested))) return yield* Tool.fail(`Not a regular file: ${requested}`)

@@ -92,7 +92,7 @@ export const LspTool = Tool.define(
       const instance = yield* InstanceState.context
       const file = absolutePath(instance, args.filePath)
       const { title, metadata } = shown(args, file, worktreePath(instance, file))
-      yield* assertExternalDirectory(context, file)
+      yield* assertExternalDirectory(context, file, { reads: true })
       yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata })
       if (!(yield* fs.existsSafe(file))) return yield* Tool.fail(`File not found: ${file}`)
       if (!(yield* lsp.hasClients(file))) return yield* Tool.fail("No LSP server available for this file type.")

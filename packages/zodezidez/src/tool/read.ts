@@ -153,7 +153,7 @@ export const ReadTool = Tool.define(
         () => Effect.undefined,
       )
       const kind = info?.type === "Directory" ? "directory" : "file"
-      yield* assertExternalDirectory(context, path, { kind, bypass: context.extra?.bypassCwdCheck })
+      yield* assertExternalDirectory(context, path, { kind, bypass: context.extra?.bypassCwdCheck, reads: true })
       const patterns = yield* Effect.promise(() => rulePaths(instance, path))
       yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: {} })
 

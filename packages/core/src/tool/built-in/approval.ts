@@ -7,8 +7,14 @@ import * as LocationMutation from "../../location-mutation.ts"
 import { touchCommands } from "../../permission/command-places.ts"
 import * as Permission from "../../permission.ts"
 import type * as Tool from "../tool.ts"
+import * as ReadablePlaces from "./readable-places.ts"
 
-type Wanted = Pick<Permission.AssertInput, "action" | "resources" | "parts" | "save" | "metadata" | "asCommand">
+type Wanted = Pick<
+  Permission.AssertInput,
+  "action" | "resources" | "parts" | "save" | "metadata" | "asCommand" | "readable"
+>
+
+type Reachable = Pick<LocationMutation.Resolution, "externalDirectory">
 
 export const make = Permission.Service.useSync((permission) => {
   const ask = ({ sessionID, agent, assistantMessageID, toolCallID }: Tool.Context, wanted: Wanted) =>
@@ -20,15 +26,26 @@ export const make = Permission.Service.useSync((permission) => {
     })
 
   /** Asks once for each directory outside the location that holds one of the targets. */
-  const reach = (
-    context: Tool.Context,
-    ...targets: ReadonlyArray<Pick<LocationMutation.Resolution, "externalDirectory">>
-  ) => {
+  const reach = (context: Tool.Context, targets: ReadonlyArray<Reachable>, readable?: Permission.Ruleset) => {
     const outside = new Map(targets.flatMap(({ externalDirectory: each }) => (each ? [[each.resource, each]] : [])))
-    return Effect.forEach(outside.values(), (each) => ask(context, LocationMutation.externalDirectoryPermission(each)))
+    return Effect.forEach(outside.values(), (each) =>
+      ask(context, { ...LocationMutation.externalDirectoryPermission(each), readable }),
+    )
   }
 
   return { ask, reach }
+})
+
+/** For the tools that change nothing. */
+export const forReading = Effect.gen(function* () {
+  const { ask, reach } = yield* make
+  const readable = yield* ReadablePlaces.make
+  return {
+    ask,
+    reach: Effect.fnUntraced(function* (context: Tool.Context, target: Reachable) {
+      if (target.externalDirectory) yield* reach(context, [target], yield* readable)
+    }),
+  }
 })
 
 /** For the tools that change files. */
@@ -52,7 +69,7 @@ export const forFiles = Effect.gen(function* () {
     const paths = targets.map(({ canonical }) => canonical)
     const around = yield* surroundings
     const asCommand = yield* Effect.promise(() => touchCommands(paths, around))
-    yield* reach(context, ...targets)
+    yield* reach(context, targets)
     yield* ask(context, { action: "edit", resources, ...(asCommand ? { asCommand } : { save: ["*"] }) })
   })
 

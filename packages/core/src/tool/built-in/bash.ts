@@ -90,7 +90,7 @@ const make = Effect.gen(function* () {
     const { command, workdir = ".", timeout = DEFAULT_TIMEOUT_MS } = input
     const place = yield* paths.resolve({ path: workdir, kind: "directory" })
     const cwd = place.canonical
-    yield* approval.reach(context, place)
+    yield* approval.reach(context, [place])
     const warnings = (yield* externalCommandDirectories(command, cwd)).map(warning)
     // The blank keeps a rule for the first command, such as "git *", from allowing those that may come after it. Quotes
     // begin none.

@@ -2,6 +2,7 @@
 // but quotes, so its findings are advice and never decide anything.
 import { dirname, isAbsolute } from "node:path"
 import { Effect } from "effect"
+import { isHarmlessDevice } from "../../util/devices.ts"
 import { contains, resolve } from "../../util/path.ts"
 
 const shellTokens = (command: string) => {
@@ -36,7 +37,7 @@ export const externalCommandDirectories = Effect.fn("BashTool.externalCommandDir
     Effect.sync(() => {
       const values = shellTokens(command).map((token) => withoutSeparators(unquote(token)))
       const outside = values
-        .filter(isAbsolute)
+        .filter((path) => isAbsolute(path) && !isHarmlessDevice(path))
         .map(real)
         .filter((path) => !contains(cwd, path))
       return [...new Set(outside.map((path) => real(dirname(path))))]

@@ -5,7 +5,9 @@ import { Effect, Schema } from "effect"
 import { makeLocationNode } from "../../effect/app-node.ts"
 import * as Location from "../../location.ts"
 import * as Permission from "../../permission.ts"
+import * as Reference from "../../reference.ts"
 import * as Ripgrep from "../../ripgrep.ts"
+import * as Skill from "../../skill.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
 import * as Approval from "./approval.ts"
@@ -14,7 +16,7 @@ import * as SearchRoot from "./search-root.ts"
 const make = Effect.gen(function* () {
   const ripgrep = yield* Ripgrep.Service
   const root = yield* SearchRoot.make
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forReading
 
   return Tool.make({
     description:
@@ -45,5 +47,5 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/glob",
   layer: Tools.registered("glob", make),
-  deps: [Tools.node, Ripgrep.node, Location.node, Permission.node],
+  deps: [Tools.node, Ripgrep.node, Location.node, Permission.node, Reference.node, Skill.node],
 })

@@ -7,7 +7,9 @@ import { makeLocationNode } from "../../effect/app-node.ts"
 import * as FSUtil from "../../fs-util.ts"
 import * as Location from "../../location.ts"
 import * as Permission from "../../permission.ts"
+import * as Reference from "../../reference.ts"
 import * as Ripgrep from "../../ripgrep.ts"
+import * as Skill from "../../skill.ts"
 import * as Tool from "../tool.ts"
 import * as Tools from "../tools.ts"
 import * as Approval from "./approval.ts"
@@ -17,7 +19,7 @@ const make = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const ripgrep = yield* Ripgrep.Service
   const root = yield* SearchRoot.make
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forReading
 
   const listing = (matches: ReadonlyArray<typeof Match.Encoded>) =>
     matches.flatMap(({ entry: { path }, line, text }, index) => {
@@ -72,5 +74,5 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/grep",
   layer: Tools.registered("grep", make),
-  deps: [Tools.node, FSUtil.node, Ripgrep.node, Location.node, Permission.node],
+  deps: [Tools.node, FSUtil.node, Ripgrep.node, Location.node, Permission.node, Reference.node, Skill.node],
 })

@@ -1,9 +1,12 @@
 import { symlinkSync, truncateSync } from "node:fs"
 import { it } from "@effect/vitest"
-import { Effect } from "effect"
+import { AbsolutePath } from "@zodezidez/schema/base"
+import { Context, Effect } from "effect"
 import sharp from "sharp"
 import { expect } from "vitest"
+import * as Skill from "../../skill.ts"
 import { folderWith, project, rule } from "../../testing/tools.ts"
+import { given } from "../../util/rule-limits.ts"
 import { MAX_LINE_SUFFIX } from "../read/page.ts"
 
 const x = (count: number) => "x".repeat(count)
@@ -45,6 +48,27 @@ it.live("knows a picture by its first bytes, and other binary files by their nam
     expect(yield* call("read", { path: "b.DAT" })).toBe("Cannot read binary file: b.DAT")
     truncateSync(path("huge"), 20971521)
     expect(yield* call("read", { path: "huge" })).toBe("Media exceeds 20971520 byte ingestion limit: huge")
+  }),
+)
+
+it.live("reads what its agent was given, and the files of skills, unasked", () =>
+  Effect.gen(function* () {
+    const outside = folderWith({
+      "output/x": "",
+      "skill/SKILL.md": "---\nname: own\n---",
+      "skill/y": "",
+      "other/z": "",
+    })
+    const offered = given("read", [rule("allow", "external_directory", `${outside}/output/*`)])
+    const { call, context, requested } = yield* project(
+      {},
+      { rules: [rule("allow"), ...offered, rule("ask", "external_directory")] },
+    )
+    const path = AbsolutePath.make(outside)
+    yield* Context.get(context, Skill.Service).transform((skills) => skills.source({ type: "directory", path }))
+    for (const name of ["output/x", "skill/y", "other/z"]) yield* call("read", { path: `${outside}/${name}` })
+    yield* call("write", { path: `${outside}/skill/y`, content: "" })
+    expect(requested()).toEqual([`external_directory ${outside}/other/*`, `external_directory ${outside}/skill/*`])
   }),
 )
 

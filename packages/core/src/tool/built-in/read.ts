@@ -5,6 +5,8 @@ import { makeLocationNode } from "../../effect/app-node.ts"
 import * as Image from "../../image.ts"
 import * as LocationMutation from "../../location-mutation.ts"
 import * as Permission from "../../permission.ts"
+import * as Reference from "../../reference.ts"
+import * as Skill from "../../skill.ts"
 import * as ReadToolFileSystem from "../read/file-system.ts"
 import { ListPage, PageInput, TextPage } from "../read/page.ts"
 import * as Tool from "../tool.ts"
@@ -19,7 +21,7 @@ const make = Effect.gen(function* () {
   const reader = yield* ReadToolFileSystem.Service
   const paths = yield* LocationMutation.Service
   const images = yield* Image.Service
-  const approval = yield* Approval.make
+  const approval = yield* Approval.forReading
 
   const read = Effect.fnUntraced(function* (path: string, page: PageInput, context: Tool.Context) {
     const target = yield* paths.resolve({ path, kind: "directory" })
@@ -61,5 +63,13 @@ const make = Effect.gen(function* () {
 export const node = makeLocationNode({
   name: "tool/read",
   layer: Tools.registered("read", make),
-  deps: [Tools.node, ReadToolFileSystem.node, LocationMutation.node, Image.node, Permission.node],
+  deps: [
+    Tools.node,
+    ReadToolFileSystem.node,
+    LocationMutation.node,
+    Image.node,
+    Permission.node,
+    Reference.node,
+    Skill.node,
+  ],
 })

@@ -25,6 +25,7 @@ it.effect.each<readonly [string, string, Options, string | undefined]>([
   ["a folder outside", "outside/secret", { kind: "directory" }, "outside/secret"],
   ["a new file behind a link that leads out", "repo/package/link/new/c", {}, "outside/new"],
   ["a file that the user attached", "outside/secret/b", { bypass: true }, undefined],
+  ["what is read from no file", "../../../../../../../../../../dev/null", { reads: true }, undefined],
 ])("for %s the right folder is asked for", ([, target, options, expected]) => {
   const path = root()
   const asked: Array<PermissionRequest> = []

@@ -1,6 +1,7 @@
 // Tools may work freely inside the project. For anything outside they ask first, for the folder that it really lies in:
 // a link inside the project may lead out of it.
 import { dirname } from "node:path"
+import { isHarmlessDevice } from "@zodezidez/core/util/devices"
 import { contains, normalizePath } from "@zodezidez/core/util/path"
 import { realOrGiven } from "@zodezidez/core/util/real-path"
 import { Effect } from "effect"
@@ -12,6 +13,8 @@ export interface Options {
   readonly bypass?: boolean | undefined
   /** What the path is, or is going to be: for a file its folder is asked for. */
   readonly kind?: "file" | "directory" | undefined
+  /** Nothing is changed there. */
+  readonly reads?: boolean | undefined
 }
 
 /** The folder that a path leads to outside the project, or undefined for a path inside. */
@@ -34,9 +37,9 @@ export const below = (directory: string) => `${directory.replaceAll("\\", "/").r
 export const assertExternalDirectory = Effect.fnUntraced(function* (
   context: Pick<ToolContext, "ask">,
   path: string | undefined,
-  { bypass, kind }: Options = {},
+  { bypass, kind, reads = false }: Options = {},
 ) {
-  if (!path || bypass) return false
+  if (!path || bypass || (reads && isHarmlessDevice(path))) return false
   const instance = yield* InstanceState.context
   const parentDir = yield* Effect.promise(() => externalDirectory(path, instance, kind))
   if (parentDir === undefined) return false
@@ -46,6 +49,7 @@ export const assertExternalDirectory = Effect.fnUntraced(function* (
     patterns,
     always: patterns,
     metadata: { filepath: path, parentDir },
+    ...(reads && { reads: patterns }),
   })
   return true
 })

@@ -15,7 +15,7 @@ const surroundings: Surroundings = {
 const paths = async (command: string, at: Surroundings) => {
   const language = at.kind === "pwsh" ? "powershell" : "bash"
   const reading = await Grammar.parse(command, language, (root) => read(root, command, at.kind))
-  return reading!.commands.flatMap((each) => pathArguments(each, at.kind)).map((argument) => pathOf(argument, at))
+  return reading!.commands.flatMap((each) => pathArguments(each, at.kind)).map(({ text }) => pathOf(text, at))
 }
 
 describe("paths of a command", () => {

@@ -1,6 +1,8 @@
 // Finds the paths among a command's arguments, as far as its text alone tells them.
 import { posix, win32 } from "node:path"
-import { type Command, CWD } from "./commands.ts"
+import type { Use } from "@zodezidez/core/util/rule-limits"
+import type { Command } from "./command.ts"
+import { CWD } from "./commands.ts"
 import type { Kind } from "./id.ts"
 
 const words = (text: string) => new Set(text.split(/\s+/))
@@ -18,20 +20,42 @@ const isPowerShell = (kind: Kind) => kind === "pwsh" || kind === "powershell"
 const isOption = (text: string, { name }: Command, kind: Kind) =>
   text.startsWith("-") || (kind === "cmd" && text.startsWith("/")) || (name === "chmod" && text.startsWith("+"))
 
-/** The arguments that name files or directories, as they are written. */
-export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<string> => {
+export interface PathArgument {
+  /** As it is written. */
+  readonly text: string
+  readonly use: Use
+}
+
+/** A copy that may make a link, or has its target in front, could change what it copies from. */
+const isPlainCopy = ({ name, parts }: Command, options: RegExp) =>
+  name === "cp" && parts.slice(1).every(({ text }) => !text.startsWith("-") || options.test(text))
+
+/** Whether a command uses a device for what it gives and takes, and neither moves nor replaces it. */
+export const usesDevices = (command: Command) => command.name === "cat" || isPlainCopy(command, /^-[fnpuv]+$/)
+
+/** The arguments that name files or directories. */
+export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<PathArgument> => {
   if (!FILES.has(command.name) && !(kind === "cmd" && CMD_FILES.has(command.name))) return []
   const rest = command.parts.slice(1)
-  return rest
-    .filter(({ type, text }, index) => {
-      if (!isPowerShell(kind)) return !isOption(text, command, kind)
-      const before = rest[index - 1]
-      return (
-        type !== "command_parameter" || (before?.type === "command_parameter" && FLAGS.has(before.text.toLowerCase()))
-      )
-    })
-    .map(({ text }) => text)
+  const paths = rest.filter(({ type, text }, index) => {
+    if (!isPowerShell(kind)) return !isOption(text, command, kind)
+    const before = rest[index - 1]
+    return (
+      type !== "command_parameter" || (before?.type === "command_parameter" && FLAGS.has(before.text.toLowerCase()))
+    )
+  })
+  const onlyReads = command.moves || /^(?:cat|get-content|type)$/.test(command.name)
+  const copies = kind === "bash" && isPlainCopy(command, /^-[HLPRadfnpruvx]+$/)
+  return paths.map(({ text }, index) => ({
+    text,
+    use: onlyReads || (copies && index < paths.length - 1) ? "read" : "write",
+  }))
 }
+
+const READERS = words("[ cat cmp cut diff echo egrep fgrep grep head ls nl pwd realpath stat tail test tr true wc")
+
+/** Whether a command changes nothing in the folder where it runs, whatever its arguments are. */
+export const leavesFolder = ({ name, moves }: Command) => moves || READERS.has(name)
 
 /** What the meaning of an argument depends on. */
 export interface Surroundings {

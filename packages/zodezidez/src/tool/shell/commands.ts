@@ -1,39 +1,23 @@
 // Reads what a command line does from its syntax tree: every command in it, wherever it is nested, and whatever else
 // changes something without being a command.
 import type { Node } from "web-tree-sitter"
+import type { Assignment, Command, Part } from "./command.ts"
+import * as Flow from "./flow.ts"
 import type { Kind } from "./id.ts"
 import { isKnown } from "./known-syntax.ts"
-
-/** A word of a command as it is written, quotes included. */
-export interface Part {
-  /** What it is in the grammar. */
-  readonly type: string
-  readonly text: string
-}
-
-export interface Command {
-  /** The program, spelled as the command sets are where the shell doesn't mind letter case. */
-  readonly name: string
-  readonly parts: ReadonlyArray<Part>
-  /** The source with assignments and redirections. */
-  readonly text: string
-  /** Only changes the directory. */
-  readonly moves: boolean
-}
-
-/** A variable that is set apart from any command, and so for all that follow. */
-export interface Assignment {
-  readonly name: string
-  readonly text: string
-}
+import { isHarmless } from "./variables.ts"
 
 export interface Reading {
   readonly commands: ReadonlyArray<Command>
+  readonly flow: Flow.Flow
   /** The sources of what acts without a command, such as `> file`. */
   readonly others: ReadonlyArray<string>
+  /** Those apart from any command, which so are for all that follow. */
   readonly assignments: ReadonlyArray<Assignment>
   /** Whether this is all that the text does. */
   readonly complete: boolean
+  /** Whether the output of a command may go into a file. */
+  readonly redirects: boolean
 }
 
 /** The commands that change the directory. */
@@ -70,13 +54,19 @@ const writes = (redirection: Node) => {
   return target !== null && operator.includes(">") && !duplicates && target.text !== "/dev/null"
 }
 
+const assignmentOf = (node: Node): Assignment => ({ name: node.childForFieldName("name")?.text ?? "", text: node.text })
+
+const isHarmlessExport = ({ text, namedChildren }: Node) =>
+  text.startsWith("export") &&
+  namedChildren.every((each) => each.type === "variable_assignment" && isHarmless(assignmentOf(each)))
+
 /** The statement around a node that acts by itself, or undefined when the node only looks like that. */
 const actions: Readonly<Record<string, (node: Node) => Node | null | undefined>> = {
   file_redirect: (node) => (writes(node) ? node.parent : undefined),
   redirected_file_name: (node) => (node.text.trim().toLowerCase() === "$null" ? undefined : pipelineOf(node)),
   invokation_expression: (node) => pipelineOf(node),
   // The environment may name programs that a later command runs.
-  declaration_command: (node) => node,
+  declaration_command: (node) => (isHarmlessExport(node) ? undefined : node),
   unset_command: (node) => node,
   assignment_expression: (node) => (/^\$\{?env:/i.test(node.text) ? node : undefined),
 }
@@ -120,7 +110,8 @@ const readInto = ({ name, parts }: Command): ReadonlyArray<Assignment> =>
 
 /** The grammar leaves out what stands around the whole, so `source` is the full text. */
 export const read = (root: Node, source: string, kind: Kind): Reading => {
-  const commands: Array<Command> = []
+  const commands = new Map<number, Command>()
+  const isUnderstood = !root.hasError && isKnown(root, source, kind)
   const covered: Array<readonly [start: number, end: number]> = []
   const asked = new Set<number>()
   for (const node of root.descendantsOfType("command")) {
@@ -129,7 +120,8 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
     const text = source.slice(node.startIndex, end).trim()
     const name = (kind === "bash" ? parts[0]?.text : parts[0]?.text.toLowerCase()) ?? ""
     const moves = CWD.has(name)
-    if (parts[0]) commands.push({ name, parts, text, moves })
+    const assignments = node.namedChildren.filter(({ type }) => type === "variable_assignment").map(assignmentOf)
+    if (parts[0]) commands.set(node.id, { name, parts, text, moves, assignments })
     if (parts[0] && !moves) {
       covered.push([node.startIndex, end])
       asked.add(node.id)
@@ -144,8 +136,10 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
     if (statement) asked.add(statement.id)
     return statement ? [statement.text.trim()] : []
   })
-  const isUnderstood = !root.hasError && isKnown(root, source, kind)
   const complete = isUnderstood && (covered.length + others.length > 0 || isIdle(root))
-  const assignments = [...assignmentsOf(root, ({ id }) => asked.has(id)), ...commands.flatMap(readInto)]
-  return { commands, others, assignments, complete }
+  const all = [...commands.values()]
+  const assignments = [...assignmentsOf(root, ({ id }) => asked.has(id)), ...all.flatMap(readInto)]
+  const flow = Flow.read(root, commands, { kind, isUnderstood })
+  const redirects = root.descendantsOfType([...redirections]).some((node) => actions[node.type]!(node))
+  return { commands: all, flow, others, assignments, complete, redirects: redirects || !isUnderstood }
 }

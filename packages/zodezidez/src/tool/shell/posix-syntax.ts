@@ -10,7 +10,8 @@ const isQuoted = lacks(/[^\p{L}\p{M}\p{N}\p{P}\p{S}\p{Zs}\p{Cf}\t\n]|["$`\\]/u)
 const simple = {
   program: "STATEMENTS",
   list: String.raw`[•(]AROUND(?:&&|\|\|)AROUND[•(]`,
-  pipeline: String.raw`[•(](?:AROUND\|&?AROUND[•(])+`,
+  // What takes in a here-document stands alone: its pipe begins in front of it.
+  pipeline: String.raw`[•(]?(?:AROUND\|&?AROUND[•(])+`,
   // The grammar loses the "-" in front of a here-document.
   redirected_statement: "[•(]?(?:[ \\t]+-)?(?:(?:BLANK)?>)+",
   command: "[•>](?:BLANK•|(?:BLANK)?>)*",

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: The shells write expansions like this.
 import { mkdirSync, symlinkSync } from "node:fs"
 import { homedir } from "node:os"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { it as effectIt } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as FSUtil from "@zodezidez/core/fs-util"
@@ -147,6 +147,26 @@ describe("folders outside the project", () => {
     [`cat ${outside}/my\\ notes/b`, [`${outside}/my notes`]],
     [`cat "${outside}"/'my notes'/b`, [`${outside}/my notes`]],
     [`echo $(rm ${outside}/data/*)`, [`${outside}/data`]],
+    // What follows "cd a &&" runs there and nowhere else.
+    ["cd src && make > log 2>&1 && cd .. && cat src/a", []],
+    ["mkdir -p build && cd build && cmake .. && cd ..", []],
+    ["set -e; . .venv/bin/activate && (cd src && cat ../a) | tee log && cat <<X > a && cd src && rm ../a\nX", []],
+    ["cd src; cat ../a", [dirname(project)]],
+    ["cd src || cat ../a", [dirname(project)]],
+    ["(cd src) && cat ../a", [dirname(project)]],
+    ["cd src && cd $x && cat ../a", [dirname(project)]],
+    ["cd src && popd && cat ../a", [dirname(project)]],
+    ["cd src && eval 'cd ..' && cat ../a", [dirname(project)]],
+    ["cd src && \\cd .. && cat ../a", [dirname(project)]],
+    ["cd() { ls; }; cd src && cat ../a", [dirname(project)]],
+    ["CDPATH=/; cd src && cat ../a", [dirname(project)]],
+    ["for x in 1 2; do cat src/../a; cat ../a; cd src; done", [dirname(project)]],
+    ["cd src && for x in 1 2; do cat ../a; cd ..; done", [dirname(project)]],
+    // ".." is the real folder's.
+    ["cat link/../a", [outside]],
+    ["cd link && cat ../a", [`${outside}/data`, outside]],
+    ["cat /dev/null > a; cp /dev/zero a", []],
+    ["cat /dev/sda; rm /dev/null", ["/dev"]],
   ])("%s", ([command, directories]) =>
     Effect.gen(function* () {
       const scan = yield* Scan.collect(command, project, "/bin/bash", { directory: project, worktree: "/" })
@@ -171,6 +191,20 @@ describe("folders outside the project", () => {
     }).pipe(Effect.provide(services)),
   )
 
+  effectIt.effect.each<readonly [string, boolean]>([
+    [`cd ${outside}/data && cat a | grep b`, true],
+    [`cp -r ${outside}/data/a b`, true],
+    [`cp a ${outside}/data/b`, false],
+    [`cd ${outside}/data && ./a`, false],
+    [`cd ${outside}/data && cat a > b`, false],
+  ])("are only read, or not: %s", ([command, isOnlyRead]) =>
+    Effect.gen(function* () {
+      const scan = yield* Scan.collect(command, project, "/bin/bash", { directory: project, worktree: "/" })
+      expect([...scan.dirs]).toEqual([`${outside}/data`])
+      expect([...scan.onlyRead]).toEqual(isOnlyRead ? [`${outside}/data`] : [])
+    }).pipe(Effect.provide(services)),
+  )
+
   effectIt.effect("are asked for before the commands, that of the call itself last", () =>
     Effect.gen(function* () {
       const asked: Array<PermissionRequest> = []
@@ -180,12 +214,13 @@ describe("folders outside the project", () => {
       yield* Scan.ask(context, scan, command)
       const directories = [`${outside}/data`, outside]
       const globs = directories.map((directory) => `${directory}/*`)
-      expect(asked).toEqual([
+      expect(asked).toMatchObject([
         {
           permission: "external_directory",
           patterns: globs,
           always: globs,
           metadata: { command, directories, patterns: globs },
+          reads: globs,
         },
         { permission: "bash", patterns: [command], always: ["cat *"], metadata: { command } },
       ])

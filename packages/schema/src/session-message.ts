@@ -188,6 +188,8 @@ export const FileChange = Schema.Struct({
   /** The top of the checkout in which the files lie. */
   root: Schema.String,
   snapshot: Schema.String,
+  /** Has the files as the tools left them. */
+  until: optional(Schema.String),
   files: Schema.Array(RelativePath),
   open: optional(OpenChange),
   /** What else had changed after the server was killed. The user has saved it since. */

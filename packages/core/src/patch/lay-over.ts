@@ -117,8 +117,9 @@ const resembles = (a: string, b: string) => {
 }
 
 /**
- * `found` are the lines of the file, `old` what the model takes them for, and `next` what it wants in their place. Throws
- * a `ChangedLinesError` where the file says something else in a line that the model changes.
+ * `found` are the lines of the file, `old` what the model takes them for, and `next` what it wants in their place. Where the
+ * model has the lines right, the new ones stand as it gives them. Throws a `ChangedLinesError` where the file says something
+ * else in a line that the model changes.
  */
 export const layOver = (
   found: ReadonlyArray<string>,
@@ -134,6 +135,7 @@ export const layOver = (
     const pair = { at: from, old: old[from] ?? "", found: found[to] ?? "" }
     return end - from === 1 && toEnd - to === 1 && meaningOf(pair.old) === meaningOf(pair.found) ? [pair] : []
   })
+  const isExact = found.length === old.length && found.every((line, index) => line === old[index])
   const indent = indenter(known, next)
   const result: Array<Laid> = []
   const keep = (from: number, end: number) => {
@@ -145,7 +147,8 @@ export const layOver = (
     const spell = (line: string) => {
       const match = left.findIndex((pair) => lines.length === end - from || resembles(line, pair.old))
       const pair = match < 0 ? undefined : left.splice(0, match + 1).at(-1)
-      if (!pair) return line.trim() ? indent(line, from) : line
+      if (isExact || !line.trim()) return line
+      if (!pair) return indent(line, from)
       const text = respell(line, pair.old, pair.found)
       return indentOf(line) === indentOf(pair.old) ? indentOf(pair.found) + text.trimStart() : indent(text, pair.at)
     }

@@ -1,23 +1,28 @@
 import { describe, expect, it } from "vitest"
-import { type Call, Course, callOf } from "./standstill.ts"
+import { type Call, Course, callOf, FAILURES, STANDSTILL } from "./standstill.ts"
 
-/** Written as "tool=outcome" for each call; without an outcome it has failed. */
-const step = (text: string): ReadonlyArray<Call> =>
+/** Written as "tool=outcome" for each call; without an outcome it has failed. "!tool" is an invented one. */
+const step = (text: string, seconds = 0): ReadonlyArray<Call> =>
   text.split(" ").flatMap((call) => {
     const [request = "", outcome] = call.split("=")
-    return request ? [callOf("tool", { request, description: `${Math.random()}` }, outcome)] : []
+    const made = callOf("tool", { request, description: `${Math.random()}` }, outcome)
+    return request ? [{ ...made, isInvalid: request.startsWith("!"), seconds }] : []
   })
 
-/** After how many steps a turn is ended, and after how many the user is asked about the next call. */
+/**
+ * After how many steps a turn is ended, and after how many the user is asked about the next call. A step that takes a minute
+ * is written as "call=outcome @60", and one that changes a file as "call=outcome >file".
+ */
 const follow = (steps: ReadonlyArray<string>) => {
   const course = new Course()
   course.begin("prompt")
   const ends: { stuck?: number; asked?: number } = {}
   for (const [index, text] of steps.entries()) {
-    const calls = step(text)
-    if (course.isStuck()) ends.stuck ??= index
+    const [, made = "", seconds = "0", file] = /^(.*?)(?: @(\d+))?(?: >(.+))?$/.exec(text) ?? []
+    const calls = step(made, Number(seconds))
+    if (course.standstill()) ends.stuck ??= index
     if (calls.some((call) => course.isLoop(`${index}`, call, calls))) ends.asked ??= index
-    course.add(`${index}`, calls)
+    course.add(`${index}`, calls, file === undefined ? [] : [file])
   }
   return ends
 }
@@ -34,7 +39,11 @@ describe("a turn gets nowhere that", () => {
     ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 15],
     ["watches a build that hangs", [...times(30, "build=#%"), ...times(20, "build=30%")], 41, 38],
     ["watches what goes up and down", times(200, "load=#.5%"), 120, 114],
-    ["only fails, however it tries", times(20, "read#"), 10, undefined],
+    ["only fails, however it tries", times(60, "read#"), 40, undefined],
+    ["only invents tools", times(20, "!tool#"), 10, undefined],
+    ["waits all night for what never comes", times(600, "build=busy @60"), 574, 402],
+    ["goes on in haste after a long command", ["a=x", "a=x @600", ...times(20, "a=x")], 14, 12],
+    ["fills the disk with files", times(2000, "write#=ok >file#"), 1299, undefined],
     ["counts its attempts", times(400, "run#=failed"), 301, undefined],
     ["calls nothing", times(20, ""), 10, undefined],
     ["makes room for the same call again and again", times(20, "read=x", "", ""), 11, 9],
@@ -49,10 +58,22 @@ describe("a turn gets somewhere that", () => {
     ["reads everything again after a compaction", [...letters, "", ...letters].map((name) => name && `${name}=x`)],
     ["asks a build a few times whether it is done", [...times(6, "build=busy"), "build=done"]],
     ["watches a build go on", [...times(90, "build=#%"), "build=done", ...times(90, "tests=#/90"), "tests=passed"]],
-    ["changes many files in the same way", [...times(250, "edit#=ok"), "test=passed"]],
+    ["looks once a minute at a build that says nothing", times(40, "sleep= @60", "build=busy")],
+    ["looks once a minute at what only counts", times(400, "log=step_# @60")],
+    ["looks in many places", times(30, "read#")],
+    ["reads and changes one numbered file after the other", times(400, "read#=old", "edit#=ok >page#")],
     ["turns one page after another", letters.map((page) => `next=${page}`)],
     ["fails a few times, and then does not", times(5, "edit#", "edit#", "edit#", "edit#", "read=x", "edit#=ok")],
   ])("%s", (_, steps) => expect(follow(steps)).toEqual({}))
+})
+
+it.each([
+  ["read#", FAILURES],
+  ["read=x", STANDSTILL],
+])("says why it is ended: %s", (text, reason) => {
+  const course = new Course()
+  for (const [index, each] of times(60, text).entries()) course.add(`${index}`, step(each))
+  expect(course.standstill()).toBe(reason)
 })
 
 it("goes on as long as the user wants it to", () => {
@@ -62,7 +83,7 @@ it("goes on as long as the user wants it to", () => {
   const asked: Array<number> = []
   let index = 0
   const run = (consent: "once" | "always") => {
-    for (const end = index + 20; index < end && !course.isStuck(); index++) {
+    for (const end = index + 20; index < end && !course.standstill(); index++) {
       const id = `${index}`
       if (course.isLoop(id, calls[0]!, calls)) {
         asked.push(index)

@@ -1,5 +1,6 @@
 // Judges whether the steps of a turn still get anywhere. Some models repeat themselves without end, each time at the user's
-// cost. Only what they call and what comes of it counts: their words are always new.
+// cost. So a repetition weighs what it costs: next to nothing where a command has run or slept for a minute. Only what the
+// models call and what comes of it counts: their words are always new.
 import { isRecord } from "@zodezidez/llm/utils/record"
 import * as Hash from "../util/hash.ts"
 
@@ -11,6 +12,10 @@ export interface Call {
   readonly outcome?: Outcome
   /** Another agent has worked for it until it got nowhere itself. */
   readonly isStandstill?: boolean
+  /** There is no such tool, or the input could not be read. */
+  readonly isInvalid?: boolean
+  /** For so long a command has run. Neither the model's time counts nor another agent's: they cost. */
+  readonly seconds?: number
 }
 
 interface Outcome {
@@ -28,13 +33,26 @@ export interface Step {
   /** None where the step has only compacted, was refused, or was cut off. */
   readonly calls: ReadonlyArray<Call>
   readonly consent?: Consent | undefined
+  /** It has changed a file that no step before it had changed. */
+  readonly isWork: boolean
 }
 
-/** So many steps in a row without anything new end a turn. */
+const STOPPED = "so the work was stopped"
+export const STANDSTILL = `The last steps brought nothing new, ${STOPPED}`
+/** The desktop tells the two apart by their words. */
+export const FAILURES = `The last steps have all failed, ${STOPPED}`
+export const isStandstill = (message: string | undefined) => message?.endsWith(STOPPED) === true
+
+/** Steps of this weight in a row without anything new end a turn. */
 const PATIENCE = 10
-export const STANDSTILL = `The last ${PATIENCE} steps brought nothing new, so the work was stopped`
-/** After so many, the user is asked about a call that was made before. */
+/** From this weight on, the user is asked about a call that was made before. */
 const DOUBT = 7
+/** A step weighs half when the steps in a row take so many seconds on average, and less and less beyond. */
+const HALF_WEIGHT = 8
+/** One long command doesn't excuse the many short ones after it. */
+const LONGEST = 60
+/** Of a step that fails with a call that was never made before: to look in another place is no repetition. */
+const TRY_WEIGHT = 0.25
 /** So often what comes of earlier calls may differ before that counts for nothing. */
 const CHANGES = 100
 /** Nothing can happen between the calls of one step, so fewer are enough there. */
@@ -44,6 +62,8 @@ const SAME_CALLS = 3
  * that goes through numbered files, so they are many.
  */
 const MONOTONY = 300
+/** Steps that change another file each are work, but a model can also write new files without end. */
+const WORKS = 1000
 /** For so many counts one in which another agent came to a standstill: that one has taken hundreds itself. */
 const STANDSTILL_WEIGHT = 100
 
@@ -72,48 +92,83 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
   }
 }
 
-/** How many steps in a row have brought nothing new, where some count for a part only. */
-const idleSteps = (steps: ReadonlyArray<Step>): number => {
-  const worked = new Set<string>()
+/** Steps in a row that bring nothing new. */
+class Streak {
+  #weight = 0
+  #steps = 0
+  #seconds = 0
+  #failures = 0
+
+  add({ calls }: Step, weight: number) {
+    this.#weight += weight
+    this.#steps++
+    this.#seconds += Math.min(LONGEST, Math.max(0, ...calls.map(({ seconds = 0 }) => seconds)))
+    if (calls.length > 0 && calls.every(({ outcome }) => !outcome)) this.#failures++
+  }
+
+  get weight() {
+    const seconds = Math.floor(this.#seconds / Math.max(1, this.#steps))
+    return this.#weight / (1 + (seconds / HALF_WEIGHT) ** 2)
+  }
+
+  get hasOnlyFailed() {
+    return this.#failures === this.#steps
+  }
+}
+
+/** The latest steps that have brought nothing new. */
+const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
+  const [tried, worked] = [new Set<string>(), new Set<string>()]
   // After a call that is made for the first time, all others may come to something else.
   const [seen, seenWords] = [new Set<string>(), new Set<string>()]
-  let idle = 0
-  for (const { calls, consent } of steps) {
+  let works = 0
+  let idle = new Streak()
+  for (const step of steps) {
+    const { calls, consent, isWork } = step
     const done = calls.flatMap(({ request, outcome }) => (outcome ? [{ request, ...outcome }] : []))
     if (done.some(({ request }) => !worked.has(request))) {
       seen.clear()
       seenWords.clear()
+      works = 0
     }
-    const isNew = seenWords.size < CHANGES && done.some(({ words }) => !seenWords.has(words))
+    const isNew = seenWords.size + works < CHANGES && (isWork || done.some(({ words }) => !seenWords.has(words)))
     const isCounting = done.some(({ whole }) => !seen.has(whole))
+    const isTry = calls.some(({ request, isInvalid }) => !isInvalid && !tried.has(request))
+    if (isWork) works++
+    for (const { request } of calls) tried.add(request)
     for (const { request, whole, words } of done) {
       worked.add(request)
       seen.add(whole)
       seenWords.add(words)
     }
-    const weight = (isCounting ? 0.5 : 1) * (consent === "always" ? 0.1 : 1)
-    idle = isNew || consent === "once" ? 0 : idle + weight
+    if (isNew || consent === "once") idle = new Streak()
+    else idle.add(step, (isCounting ? 0.5 : 1) * (isTry ? TRY_WEIGHT : 1) * (consent === "always" ? 0.1 : 1))
   }
   return idle
 }
 
-/** How many steps in a row have brought nothing but other numbers. */
-const monotonousSteps = (steps: ReadonlyArray<Step>): number => {
+/** The latest steps that have brought nothing but other numbers. */
+const monotonousSteps = (steps: ReadonlyArray<Step>): Streak => {
   const kinds = new Set<string>()
-  let count = 0
-  for (const { calls, consent } of steps) {
+  let works = 0
+  let streak = new Streak()
+  for (const step of steps) {
     const known = kinds.size
-    for (const { outcome } of calls) if (outcome) kinds.add(outcome.kind)
-    const weight = calls.some(({ isStandstill }) => isStandstill) ? STANDSTILL_WEIGHT : 1
-    count = kinds.size > known || consent === "once" ? 0 : count + weight
+    for (const { outcome } of step.calls) if (outcome) kinds.add(outcome.kind)
+    const hasStandstill = step.calls.some(({ isStandstill }) => isStandstill)
+    const isWork = step.isWork && !hasStandstill && ++works < WORKS
+    if (kinds.size > known || isWork || step.consent === "once") streak = new Streak()
+    else streak.add(step, hasStandstill ? STANDSTILL_WEIGHT : 1)
   }
-  return count
+  return streak
 }
 
 /** The steps of a turn, oldest first. They are kept here while a compaction hides them from the model. */
 export class Course {
   readonly #steps = new Map<string, Step>()
   readonly #consents = new Map<string, Consent>()
+  /** All that the turn has changed. */
+  readonly #files = new Set<string>()
   #turn: string | undefined
 
   /** Forgets the steps before a new prompt. */
@@ -121,14 +176,18 @@ export class Course {
     if (prompt === undefined || prompt === this.#turn) return
     this.#turn = prompt
     this.#steps.clear()
+    this.#files.clear()
   }
 
   has(id: string) {
     return this.#steps.has(id)
   }
 
-  add(id: string, calls: ReadonlyArray<Call>) {
-    this.#steps.set(id, { calls, consent: this.#consents.get(id) })
+  /** `files` are those that the step has changed. */
+  add(id: string, calls: ReadonlyArray<Call>, files: ReadonlyArray<string> = []) {
+    const known = this.#files.size
+    for (const file of files) this.#files.add(file)
+    this.#steps.set(id, { calls, consent: this.#consents.get(id), isWork: this.#files.size > known })
   }
 
   /** For the step that is under way. */
@@ -136,9 +195,12 @@ export class Course {
     this.#consents.set(id, consent)
   }
 
-  isStuck() {
+  /** Why the turn is to end, or nothing while it gets somewhere. */
+  standstill(): string | undefined {
     const steps = [...this.#steps.values()]
-    return idleSteps(steps) >= PATIENCE || monotonousSteps(steps) >= MONOTONY
+    const idle = idleSteps(steps)
+    if (idle.weight >= PATIENCE) return idle.hasOnlyFailed ? FAILURES : STANDSTILL
+    return monotonousSteps(steps).weight >= MONOTONY ? STANDSTILL : undefined
   }
 
   /** Whether a call looks like one of a model that goes round in circles. It is among those of its step so far. */
@@ -147,6 +209,6 @@ export class Course {
     if (calls.filter(isSame).length >= SAME_CALLS) return true
     const steps = [...this.#steps.values()]
     const isKnown = steps.some((step) => step.calls.some(isSame))
-    return isKnown && !this.#consents.has(id) && idleSteps(steps) >= DOUBT
+    return isKnown && !this.#consents.has(id) && idleSteps(steps).weight >= DOUBT
   }
 }

@@ -21,6 +21,7 @@ import * as Skill from "../skill.ts"
 import { type Reports, unfollowed } from "../snapshot/step-changes.ts"
 import * as ApplicationTools from "../tool/application-tools.ts"
 import * as BuiltInTools from "../tool/built-in.ts"
+import { FileTurns } from "../tool/file-turns.ts"
 import * as ToolOutputStore from "../tool/output-store.ts"
 import * as ToolRegistry from "../tool/registry.ts"
 import { servicesAt } from "./services.ts"
@@ -95,8 +96,12 @@ export const project = Effect.fnUntraced(function* (files: Files = {}, { rules =
       },
     }
     const caller = { sessionID, agent: Agent.defaultID, assistantMessageID: "msg_1", changes }
-    const settle = (name: string, input: unknown, { settle } = step) =>
-      settle({ ...caller, call: { id: "call_1", name, input } })
+    const turns = new FileTurns()
+    /** All calls are of one answer. */
+    const settle = (name: string, input: unknown, { settle } = step) => {
+      const turn = turns.join()
+      return Effect.ensuring(settle({ ...caller, turn, call: { id: "call_1", name, input } }), Effect.sync(turn.end))
+    }
 
     return {
       directory,

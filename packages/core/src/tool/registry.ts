@@ -9,7 +9,8 @@ import * as ApplicationTools from "./application-tools.ts"
 import * as ToolOutputStore from "./output-store.ts"
 import * as Tool from "./tool.ts"
 
-export interface SettleInput extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "changes"> {
+export interface SettleInput
+  extends Pick<Tool.Context, "sessionID" | "agent" | "assistantMessageID" | "changes" | "turn"> {
   readonly call: Tool.Call
   /** The most tokens that the result may have. */
   readonly room?: number | undefined
@@ -39,6 +40,9 @@ export interface Interface {
 }
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/ToolRegistry") {}
+
+/** Goes before the name of a tool that the model has invented. */
+export const UNKNOWN_TOOL = "Unknown tool: "
 
 const refusal = (value: string): Settlement => ({ result: { type: "error", value } })
 
@@ -81,8 +85,9 @@ const make = Effect.gen(function* () {
       definitions: [...offered].map(([name, { tool }]) => Tool.definition(name, tool)),
       settle: Effect.fn("ToolRegistry.settle")(function* ({ call, room, ...caller }) {
         const registration = offered.get(call.name)
-        if (!registration) return refusal(`Unknown tool: ${call.name}`)
+        if (!registration) return refusal(UNKNOWN_TOOL + call.name)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
+        if (Tool.permission(registration.tool, call.name) !== "edit") caller.turn.end()
         const settled = run(registration.tool, call, { ...caller, toolCallID: call.id }, room)
         return yield* Tool.reportsWrites(registration.tool) ? settled : caller.changes.running(() => settled)
       }),

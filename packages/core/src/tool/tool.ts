@@ -6,6 +6,7 @@ import type { ToolContent } from "@zodezidez/schema/llm"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import { Effect, Schema } from "effect"
 import type { Reports } from "../snapshot/step-changes.ts"
+import type { Turn } from "./file-turns.ts"
 
 export { ToolFailure as Failure }
 
@@ -22,6 +23,8 @@ export interface Context {
   readonly toolCallID: string
   /** Where the call tells what it changes; see `reportsWrites`. */
   readonly changes: Reports
+  /** Its turn among the calls of the same answer. */
+  readonly turn: Turn
 }
 
 /** As the model made it. */

@@ -147,6 +147,7 @@ export const StepStartPart = Schema.Struct({
     Schema.Array(
       Schema.Struct({
         snapshot: Schema.String,
+        until: optional(Schema.String),
         /** Absolute. */
         files: Schema.Array(Schema.String),
         open: optional(OpenChange),
@@ -183,6 +184,8 @@ export const PatchPart = Schema.Struct({
   type: Schema.Literal("patch"),
   /** The snapshot that has them as the tools found them. */
   hash: Schema.String,
+  /** The snapshot that has them as the tools left them. */
+  until: optional(Schema.String),
   /** Absolute, with forward slashes. */
   files: Schema.Array(Schema.String),
   /** What else had changed after the server was killed. The user has saved it since. */

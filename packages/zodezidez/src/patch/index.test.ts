@@ -106,6 +106,7 @@ describe("a chunk", () => {
     ["ends each line as it was", "a\nb\r\nc\n", "a\nx\r\nc\ny\n", ["@@", " a", "-b", "+x", " c", "+y"]],
     ["of new lines alone goes to its context", "f:\na\n", "f:\nb\na\n", ["@@ f:", "+b"]],
     ["of new lines without a context goes to the end", "f:\na\n", "f:\na\nb\n", ["@@", "+b"]],
+    ["may turn an empty line into one of blanks", "a\n\nb\n", "a\n  \nb\n", ["@@", " a", "-", "+  ", " b"]],
     ["needs no opening line", "a\nb\nc\n", "x\nb\n", ["-a", "+x", "@@ b", "-c"]],
     [
       "may add and keep blank lines without a sign",

@@ -229,6 +229,18 @@ describe("a call that fails", () => {
       message: "SSE read timed out",
       wait: 2000,
     },
+    {
+      how: "reports a failure in unknown words",
+      fail: () => models.reply([{ text: "Hel" }, { error: { message: "Stopped" } }]),
+      message: "Stopped",
+      wait: 2000,
+    },
+    {
+      how: "ends without a word",
+      fail: () => models.refuse({ status: 200, body: "<html>" }),
+      message: "Response stream ended without a finish reason.",
+      wait: 2000,
+    },
   ])("because it $how is made again, and leaves nothing behind", ({ fail, message, wait }) =>
     Effect.gen(function* () {
       const start = Date.now()
@@ -291,24 +303,22 @@ describe("a call that fails", () => {
     }),
   )
 
-  it.live.each<readonly [how: string, fail: () => void, message: string, npm?: string]>([
+  it.live.each<readonly [how: string, fail: () => void, message: string]>([
     [
       "an error in place of the stream",
       () => models.refuse({ status: 200, body: { error: { message: "No such model" } } }),
       "No such model",
     ],
-    ["an error within it", () => models.reply([{ text: "Hel" }, { error: { message: "Stopped" } }]), "Stopped"],
     ["a plain text as the error", () => models.reply([{ error: "Stopped" }]), "Stopped"],
     [
-      "no stream, which the SDK takes for an answer",
-      () => models.refuse({ status: 200, body: "<html>" }),
-      "Response stream ended without a finish reason.",
-      "@ai-sdk/openai",
+      "a final one within it",
+      () => models.reply([{ text: "Hel" }, { error: { message: "No credit", code: 402 } }]),
+      "No credit",
     ],
-  ])("with status 200 and %s ends in words", ([, fail, message, npm]) =>
+  ])("with status 200 and %s ends in words", ([, fail, message]) =>
     Effect.gen(function* () {
       fail()
-      const { outcome, info } = yield* answer({ model: npm ? { provider: { npm } } : {} })
+      const { outcome, info } = yield* answer()
       expect([outcome, info.error?.data]).toEqual(["stop", expect.objectContaining({ message })])
       expect(models.requests).toHaveLength(1)
     }),
@@ -556,6 +566,22 @@ describe("a full context", () => {
       expect(heard("session.error")).toMatchObject([{ error }])
       if (expected === "stop") expect(info).toMatchObject({ error, finish: "error" })
       else expect(info).not.toHaveProperty("error")
+    }),
+  )
+
+  const accepted = (user: SessionV1.User) => [[user] as const, [assistantMessage(user, { finish: "stop" })] as const]
+  it.live.each([
+    { name: "was accepted before", history: accepted, expected: "compact" },
+    { name: "never was", expected: "stop" },
+    { name: "may be fine", history: accepted, message: "API key not valid", expected: "stop" },
+  ])("may be meant by unknown words about a conversation that $name", ({ history, message = "It melts", expected }) =>
+    Effect.gen(function* () {
+      models.refuse({ status: 400, body: { error: { message } } })
+      const { outcome } = yield* answer(history ? { history } : {})
+      expect(outcome).toBe(expected)
+      const name = expected === "compact" ? "ContextOverflowError" : "APIError"
+      expect(heard("session.error")).toMatchObject([{ error: { name, data: { message } } }])
+      expect(models.requests).toHaveLength(1)
     }),
   )
 })

@@ -6,6 +6,7 @@ import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { Course } from "@zodezidez/core/session/standstill"
 import type { Reports, Taken } from "@zodezidez/core/snapshot/step-changes"
 import { errorFormat, errorMessage } from "@zodezidez/core/util/error-format"
+import { mayBlameConversation } from "@zodezidez/core/util/refusal"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import { Cause, Context, Effect, Layer, Stream } from "effect"
@@ -17,6 +18,7 @@ import * as Plugin from "../plugin/index.ts"
 import type * as Provider from "../provider/provider.ts"
 import * as Snapshot from "../snapshot/index.ts"
 import * as Truncate from "../tool/truncate.ts"
+import { BrokenAnswer } from "./llm/middleware.ts"
 import { mapExecute } from "./llm/tool-runs.ts"
 import * as LLM from "./llm.ts"
 import * as MessageV2 from "./message-v2.ts"
@@ -48,6 +50,8 @@ export interface Handle {
   readonly changesOf: (callID: string) => Reports
   /** For the next step of the run, once this one is over. */
   readonly closing: () => Taken | undefined
+  /** The provider's words, when it has refused the conversation. */
+  readonly refusal: () => string | undefined
   /** Makes the model call, again and again where a failure allows it. Failures end up on the message. Called once. */
   readonly process: (input: LLM.StreamInput) => Effect.Effect<Outcome>
 }
@@ -99,14 +103,32 @@ const make = Effect.gen(function* () {
     let aborted = false
     let needsCompaction = false
     let hasRunTool = false
+    let hasTools = false
+    let refusal: string | undefined
+    /** The answer has brought more than its start. */
+    let hasBegun = false
 
     const parse = (failure: unknown) => MessageV2.fromError(failure, { providerID, aborted })
+
+    /**
+     * A conversation that was accepted before may be refused for what it holds now, in words that nobody knows. It is too
+     * much for the provider then, whatever that means, and a summary takes its place.
+     */
+    const understand = Effect.fnUntraced(function* (error: SessionV1.AssistantError) {
+      if (hasBegun || !SessionV1.APIError.isInstance(error) || SessionRetry.retryable(error, providerID)) return error
+      const { message: words, statusCode = 0, responseBody } = error.data
+      if (!mayBlameConversation(statusCode, responseBody ?? words, { hasTools })) return error
+      const isAccepted = ({ info }: SessionV1.WithParts) => info.role === "assistant" && info.finish && !info.error
+      if (!message.summary && !(yield* history).some(isAccepted)) return error
+      return new SessionV1.ContextOverflowError({ message: words, responseBody }).toObject()
+    })
 
     /** Ends the message with an error, unless a compaction can help. */
     const halt = Effect.fn("SessionProcessor.halt")(function* (failure: unknown) {
       yield* Effect.logError("process", { ...about, error: errorMessage(failure), stack: errorFormat(failure) })
-      const error = parse(failure)
+      const error = yield* understand(parse(failure))
       const isOverflowing = SessionV1.ContextOverflowError.isInstance(error)
+      if (isOverflowing) refusal = error.data.message
       if (isOverflowing && (message.summary || (yield* mayCompact))) needsCompaction = true
       else {
         message.error = error
@@ -136,7 +158,7 @@ const make = Effect.gen(function* () {
         return execute(args, options)
       })
 
-      let hasBegun = false
+      hasTools = Object.keys(tools).length > 0
       const attempt = Effect.gen(function* () {
         // The tool must not run again. What it did stays, and the next step sees it.
         if (hasRunTool) return
@@ -145,7 +167,12 @@ const make = Effect.gen(function* () {
         yield* Stream.runForEachWhile(llm.stream({ ...input, tools }), (event) =>
           Effect.gen(function* () {
             hasBegun ||= event.type !== "step-start"
-            yield* writer.write(event, input)
+            // A fault of our own tells nothing of the answer.
+            yield* Effect.tapError(writer.write(event, input), () =>
+              Effect.sync(() => {
+                hasBegun &&= event.type === "provider-error"
+              }),
+            )
             if (event.type === "step-finish") needsCompaction = yield* fillsContext
             return !needsCompaction && !writer.isOver()
           }),
@@ -155,6 +182,11 @@ const make = Effect.gen(function* () {
         Effect.catchCause((cause) =>
           Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.fail(Cause.squash(cause)),
         ),
+        Effect.mapError((failure) => {
+          if (!(failure instanceof BrokenAnswer)) return failure
+          hasBegun = true
+          return failure.cause
+        }),
         Effect.tapError(() => writer.brokeOff),
       )
 
@@ -181,7 +213,15 @@ const make = Effect.gen(function* () {
     })
 
     const { updateToolCall, completeToolCall, changesOf } = writer
-    const handle = { message, updateToolCall, completeToolCall, changesOf, closing: writer.closing, process }
+    const handle = {
+      message,
+      updateToolCall,
+      completeToolCall,
+      changesOf,
+      closing: writer.closing,
+      refusal: () => refusal,
+      process,
+    }
     return handle satisfies Handle
   })
 

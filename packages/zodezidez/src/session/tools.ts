@@ -1,6 +1,7 @@
 // The tools that the model may call in one step: those of the registry and those of MCP servers, each wrapped in what
 // every call needs.
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
+import { FileTurns } from "@zodezidez/core/tool/file-turns"
 import type { JsonSchema } from "@zodezidez/llm/schema/ids"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
@@ -21,6 +22,7 @@ import type { PromptOps } from "../tool/prompt-ops.ts"
 import * as ToolRegistry from "../tool/registry.ts"
 import type { PermissionRequest, ToolContext, ToolInfo } from "../tool/tool.ts"
 import * as Truncate from "../tool/truncate.ts"
+import { awaitAnswer } from "./processor/tool-calls.ts"
 import { placeFiles } from "./processor/tool-output.ts"
 import type * as SessionProcessor from "./processor.ts"
 import type * as Session from "./session.ts"
@@ -79,7 +81,7 @@ const make = Effect.gen(function* () {
     const ask = (request: PermissionRequest, { callID, abort }: Pick<ToolContext, "callID" | "abort">, by = rules) =>
       Effect.flatMap(by, (current) =>
         permissions.ask({ ...request, sessionID, tool: { messageID, callID: callID! }, ...current }, abort),
-      )
+      ).pipe(awaitAnswer(processor.updateToolCall, callID!))
 
     /** The user's own tools ask by themselves or not at all, unless a rule names one. */
     const askByName = (id: string, context: ToolContext) => {
@@ -130,21 +132,24 @@ const make = Effect.gen(function* () {
       tools[id] = tool({ description, inputSchema: jsonSchema(ProviderTransform.schema(model, schema)), execute })
     }
 
+    const runListed = Effect.fnUntraced(function* (tool: ToolInfo, { args, context, before, after }: Call) {
+      yield* before
+      if (tool.isCustom) yield* askByName(tool.id, context)
+      const run = tool.isCustom ? runCustom(tool, args, context) : tool.execute(args, context)
+      const output = placeFiles(yield* run, ids)
+      yield* after(output)
+      return output
+    })
+    const turns = new FileTurns()
     const listed = yield* registry.tools({ modelID: model.api.id, providerID: model.providerID, agent, permission })
     for (const each of listed) {
-      add(
-        each.id,
-        each.description,
-        ToolJsonSchema.fromTool(each),
-        Effect.fnUntraced(function* ({ args, context, before, after }) {
-          yield* before
-          if (each.isCustom) yield* askByName(each.id, context)
-          const run = each.isCustom ? runCustom(each, args, context) : each.execute(args, context)
-          const output = placeFiles(yield* run, ids)
-          yield* after(output)
-          return output
-        }),
-      )
+      add(each.id, each.description, ToolJsonSchema.fromTool(each), (call) => {
+        if (!each.changesFiles) return runListed(each, call)
+        // Here, since the calls begin in their order and plugins may take their time.
+        const turn = turns.join()
+        const run = runListed(each, { ...call, context: { ...call.context, turn } })
+        return Effect.ensuring(run, Effect.sync(turn.end))
+      })
     }
 
     if (resourceServers(yield* mcp.clients()).length > 0) {

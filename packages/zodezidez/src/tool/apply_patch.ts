@@ -77,8 +77,12 @@ const readPatch = Effect.fnUntraced(function* (patchText: string, instance: Inst
 })
 
 /** A step for the user interface, which can undo it with the patch. */
-const describeStep = (instance: InstanceContext, { type, filePath, movePath, patch, additions, deletions }: Step) => ({
+const describeStep = (
+  instance: InstanceContext,
+  { type, filePath, movePath, patch, additions, deletions, foundAt }: Step,
+) => ({
   filePath,
+  foundAt,
   relativePath: worktreePath(instance, movePath ?? filePath),
   type,
   patch,
@@ -112,6 +116,7 @@ export const ApplyPatchTool = Tool.define(
     const perform = Effect.fnUntraced(function* (step: Step) {
       const { type, filePath, movePath, isRespelling, after } = step
       const before = Bom.decode((yield* files.read(filePath)) ?? new Uint8Array())
+      const foundAt = yield* FileChange.changedAt(filePath)
       let { text } = after
       if (type === "delete") {
         yield* fs.remove(filePath)
@@ -127,7 +132,7 @@ export const ApplyPatchTool = Tool.define(
         yield* files.announce(filePath, "unlink")
         yield* files.announce(movePath, "add")
       }
-      return { ...step, ...makeStep(type, filePath, before, { ...after, text }) }
+      return { ...step, ...makeStep(type, filePath, before, { ...after, text }), foundAt }
     })
 
     const change = Effect.fnUntraced(function* (
@@ -163,8 +168,9 @@ export const ApplyPatchTool = Tool.define(
       const instance = yield* InstanceState.context
       const sections = yield* readPatch(patchText, instance)
       const paths = sections.flatMap(({ path, movePath }) => [path, ...(movePath === undefined ? [] : [movePath])])
-      for (const path of paths) yield* assertExternalDirectory(context, path)
-      const changes = yield* withFileLocks(context, paths, change(sections, instance, context))
+      const permitted = Effect.forEach(paths, (path) => assertExternalDirectory(context, path))
+      const changed = Effect.andThen(permitted, change(sections, instance, context))
+      const changes = yield* withFileLocks(context, paths, changed)
 
       const lines = changes.files.map(({ type, relativePath }) => `${letters[type]} ${relativePath}`)
       const edited = changes.files.filter(({ type }) => type !== "delete")
@@ -178,6 +184,6 @@ export const ApplyPatchTool = Tool.define(
       return { title: output, output, metadata: { ...changes, diagnostics } }
     })
 
-    return { description, parameters: Parameters, execute }
+    return { description, parameters: Parameters, changesFiles: true, execute }
   }),
 )

@@ -39,7 +39,9 @@ describe("an edit", () => {
         ["file.edited", { file: filePath }],
         ["file.watcher.updated", { file: filePath, event: "change" }],
       ])
-      const filediff = { file: filePath, patch: expect.stringContaining("\n-  two\n"), additions: 1, deletions: 1 }
+      const foundAt = expect.any(Number)
+      const patch = expect.stringContaining("\n-  two\n")
+      const filediff = { file: filePath, foundAt, patch, additions: 1, deletions: 1 }
       expect(shown).toEqual([{ metadata: { diff, filediff, diagnostics: {} } }])
       expect(result).toMatchObject({ title: "src/a.ts", metadata: { diff, filediff } })
       expect(result.output).toBe(

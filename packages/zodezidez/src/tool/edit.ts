@@ -62,7 +62,9 @@ export const EditTool = Tool.define(
     const files = yield* FileChange.make
 
     const change = Effect.fnUntraced(function* (path: string, args: Parameters, context: Tool.ToolContext) {
+      yield* assertExternalDirectory(context, path)
       const snapshot = yield* files.read(path)
+      const foundAt = yield* FileChange.changedAt(path)
       const { before, after } = yield* plan(path, snapshot, args)
       const diff = FileChange.readableDiff(path, before.text, after.text)
       const text = yield* files.apply(context, { path, snapshot, after, diff })
@@ -71,6 +73,7 @@ export const EditTool = Tool.define(
         // The user may take the change back with this patch, so it is about the file as it really is.
         filediff: {
           file: path,
+          foundAt,
           ...fileDiff(path, Bom.join(before.text, before.bom), Bom.join(text, after.bom)),
         },
       }
@@ -81,7 +84,6 @@ export const EditTool = Tool.define(
       if (args.oldString === args.newString) return yield* Tool.fail(IDENTICAL)
       const instance = yield* InstanceState.context
       const path = absolutePath(instance, args.filePath)
-      yield* assertExternalDirectory(context, path)
       const changes = yield* withFileLocks(context, [path], change(path, args, context))
       yield* context.metadata({ metadata: { ...changes, diagnostics: {} } })
 
@@ -94,6 +96,6 @@ export const EditTool = Tool.define(
       }
     })
 
-    return { description, parameters: Parameters, execute }
+    return { description, parameters: Parameters, changesFiles: true, execute }
   }),
 )

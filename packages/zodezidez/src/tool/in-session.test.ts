@@ -1,11 +1,13 @@
-// The tools that steer sessions, called by a model in a session at work.
-
+// The tools that steer sessions, and what the calls of one answer have to do with each other, in a session at work.
+import { readFileSync, symlinkSync } from "node:fs"
+import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { waitFor } from "@zodezidez/core/testing/eventually"
 import type * as V1 from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, Layer } from "effect"
 import { afterEach, beforeEach, expect } from "vitest"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
+import * as Permission from "../permission/index.ts"
 import * as Question from "../question/index.ts"
 import * as SessionPrompt from "../session/prompt.ts"
 import * as Session from "../session/session.ts"
@@ -119,6 +121,47 @@ it.live("an approved plan goes on under the build agent in the same turn", () =>
         ({ info }) => info.role === "user",
       )
       expect(users.map(({ info }) => info.agent)).toEqual(["plan", "build"])
+    }),
+  ),
+)
+
+it.live("the calls of one answer change a file in the order in which they were given, whatever the user is asked", () =>
+  chat(models, { files: { a: "0", b: "0" }, config: { permission: { edit: "ask" } } }, ({ directory, say, heard }) =>
+    Effect.gen(function* () {
+      symlinkSync("a", join(directory, "link"))
+      const read = (name: string) => readFileSync(join(directory, name), "utf8")
+      const edit = (filePath: string, from: number, to = from + 1) => ({
+        ...{ tool: "edit", input: { filePath, oldString: `${from}`, newString: `${to}` } },
+      })
+      reply(edit("link", 0), edit("a", 1), edit("a", 7), edit("link", 2), edit("a", 3), edit("b", 0))
+      reply({ text: "Done." })
+      const turn = yield* Effect.forkChild(say("Go"))
+      // The last one waits for nobody.
+      yield* waitFor(() => expect(heard("permission.asked")).toHaveLength(2))
+      expect([read("a"), read("b")]).toEqual(["0", "0"])
+      for (let index = 0; index < 5; index++) {
+        yield* waitFor(() => expect(heard("permission.asked").length).toBeGreaterThan(index))
+        yield* Permission.use.reply({ requestID: heard("permission.asked")[index].id, reply: "once" })
+      }
+      yield* Fiber.join(turn)
+      expect([read("a"), read("b")]).toEqual(["4", "1"])
+    }),
+  ),
+)
+
+it.live("the time of a command is without the wait for its permission", () =>
+  chat(models, { config: { permission: { bash: "ask" } } }, ({ say, heard, messages }) =>
+    Effect.gen(function* () {
+      reply({ tool: "bash", input: { command: "true", description: "Nothing" } })
+      reply({ text: "Done." })
+      const turn = yield* Effect.forkChild(say("Go"))
+      yield* waitFor(() => expect(heard("permission.asked")).toHaveLength(1))
+      const start = Effect.map(messages, (all) => (callsOf(all)[0]!.state as V1.ToolStateRunning).time.start)
+      const asked = yield* start
+      yield* Effect.sleep(1000)
+      yield* Permission.use.reply({ requestID: heard("permission.asked")[0].id, reply: "once" })
+      yield* Fiber.join(turn)
+      expect((yield* start) - asked).toBeGreaterThanOrEqual(1000)
     }),
   ),
 )

@@ -2,11 +2,13 @@
 // call goes through. Arguments are checked before the tool runs, and output too long for the model is shortened after.
 import * as AppProcess from "@zodezidez/core/process"
 import type { Reports } from "@zodezidez/core/snapshot/step-changes"
+import type { Turn } from "@zodezidez/core/tool/file-turns"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type * as PermissionV1 from "@zodezidez/schema/v1/permission"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { Effect, type JsonSchema, Schema } from "effect"
 import * as Agent from "../agent/agent.ts"
+import type { Lasting } from "../permission/answers.ts"
 import type * as Provider from "../provider/provider.ts"
 import type { PromptOps } from "./prompt-ops.ts"
 import * as Truncate from "./truncate.ts"
@@ -17,6 +19,9 @@ export interface PermissionRequest
   extends Pick<PermissionV1.Request, "permission" | "patterns" | "always" | "metadata"> {
   /** It takes what a command takes as well, and the user is asked each time. */
   readonly asCommand?: boolean
+  /** Those of the patterns where nothing is changed. */
+  readonly reads?: ReadonlyArray<string>
+  readonly lasting?: Lasting
 }
 
 /** What a call is given. Tools only read it. */
@@ -48,6 +53,8 @@ export interface ToolContext {
   readonly metadata: (update: { readonly title?: string; readonly metadata?: Metadata }) => Effect.Effect<void>
   /** Where the call tells what it changes, so that a revert takes that back and nothing else. */
   readonly changes: Reports
+  /** Its turn among the calls of the same answer. Given to the tools that `changesFiles`. */
+  readonly turn?: Turn | undefined
   /** Asks the user, unless a rule decides. Fails when the answer is no. An abort withdraws it and interrupts the call. */
   readonly ask: (request: PermissionRequest) => Effect.Effect<void, Error>
 }
@@ -74,6 +81,8 @@ export interface ToolDeclaration<P extends Parameters> {
   readonly parameters: P
   /** Shown to the model in place of the one that is made from `parameters`. */
   readonly jsonSchema?: JsonSchema.JsonSchema | undefined
+  /** A call changes certain files, and waits for earlier calls that change the same ones. */
+  readonly changesFiles?: boolean
   readonly execute: (args: P["Type"], context: ToolContext) => Effect.Effect<ToolExecuteResult, Error>
   /** Words for the model on why its arguments were refused. */
   readonly formatValidationError?: ((error: Schema.SchemaError) => string) | undefined

@@ -54,6 +54,7 @@ export const WriteTool = Tool.define(
 
     /** Whether the file was there before. */
     const change = Effect.fnUntraced(function* (path: string, content: string, context: Tool.ToolContext) {
+      yield* assertExternalDirectory(context, path)
       const snapshot = yield* files.read(path)
       const before = Bom.decode(snapshot ?? new Uint8Array())
       const given = Bom.split(content)
@@ -69,7 +70,6 @@ export const WriteTool = Tool.define(
     ) {
       const instance = yield* InstanceState.context
       const path = absolutePath(instance, filePath)
-      yield* assertExternalDirectory(context, path)
       const exists = yield* withFileLocks(context, [path], change(path, content, context))
       const diagnostics = yield* files.diagnose(path)
       return {
@@ -79,6 +79,6 @@ export const WriteTool = Tool.define(
       }
     })
 
-    return { description, parameters: Parameters, execute }
+    return { description, parameters: Parameters, changesFiles: true, execute }
   }),
 )

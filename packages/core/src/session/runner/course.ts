@@ -1,14 +1,37 @@
 // Follows a turn's steps through a session's messages, for the judge of whether they still get anywhere.
 import type * as SessionMessage from "@zodezidez/schema/session-message"
-import { type Course, callOf, STANDSTILL } from "../standstill.ts"
+import { DateTime } from "effect"
+import { UNKNOWN_TOOL } from "../../tool/registry.ts"
+import { type Course, callOf, isStandstill } from "../standstill.ts"
 
-const callsOf = ({ content }: SessionMessage.Assistant) =>
-  content.flatMap((item) => {
-    if (item.type !== "tool") return []
-    const { name, state } = item
-    const hasWorked = state.status === "completed"
-    return [callOf(name, state.input, hasWorked ? JSON.stringify([state.content, state.structured]) : undefined)]
-  })
+type Tool = SessionMessage.AssistantTool
+
+const toolsOf = ({ content }: SessionMessage.Assistant) => content.filter((item) => item.type === "tool")
+
+/** The wait for a permission is part of it: whoever gives one each time sees the repetition. */
+const secondsOf = ({ name, time: { ran, completed } }: Tool) =>
+  name === "bash" && ran && completed ? (DateTime.toEpochMillis(completed) - DateTime.toEpochMillis(ran)) / 1000 : 0
+
+const toCall = (tool: Tool) => {
+  const { name, state } = tool
+  const output = state.status === "completed" ? JSON.stringify([state.content, state.structured]) : undefined
+  const isInvalid = state.status === "error" && state.error.message.startsWith(UNKNOWN_TOOL)
+  return { ...callOf(name, state.input, output), isInvalid, seconds: secondsOf(tool) }
+}
+
+/** The file of a write, or those of an edit or a patch. */
+const writtenBy = ({ name, state }: Tool): ReadonlyArray<unknown> => {
+  if (state.status !== "completed") return []
+  const { resource, files } = state.structured
+  if (name === "write") return [resource]
+  return ["edit", "apply_patch"].includes(name) && Array.isArray(files) ? files.map((each) => each?.file) : []
+}
+
+/** What a step has changed. There may be no snapshots, which would tell what commands change. */
+const filesOf = (message: SessionMessage.Assistant) =>
+  [...(message.snapshot?.files ?? []), ...toolsOf(message).flatMap(writtenBy)].filter(
+    (file) => typeof file === "string",
+  )
 
 /** Takes the messages that a model is given, oldest first. A turn goes on through compactions. */
 export const follow = (course: Course, messages: ReadonlyArray<SessionMessage.Message>) => {
@@ -19,7 +42,7 @@ export const follow = (course: Course, messages: ReadonlyArray<SessionMessage.Me
     if (message.type === "compaction") course.add(message.id, [])
     if (message.type !== "assistant") continue
     // Whoever has the work go on after this means it.
-    if (message.error?.message === STANDSTILL) course.agree(message.id, "once")
-    course.add(message.id, callsOf(message))
+    if (isStandstill(message.error?.message)) course.agree(message.id, "once")
+    course.add(message.id, toolsOf(message).map(toCall), filesOf(message))
   }
 }

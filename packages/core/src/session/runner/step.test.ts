@@ -39,6 +39,7 @@ const run = async (
         snapshot: Effect.undefined,
       }),
       tools: { settle },
+      isHistoryRefused: () => false,
       recover: Effect.succeed(false),
       changes: { reportsOf: () => ({}) as never, finish: Effect.succeed({}) },
     }),

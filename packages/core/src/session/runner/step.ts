@@ -1,11 +1,11 @@
 // One provider call with the tool calls that it makes. However it ends, nothing of it is still running afterwards, and
 // every tool call has a result: providers refuse a history in which one has none.
-import { isContextOverflowFailure } from "@zodezidez/llm/provider-error"
 import type { LLMError } from "@zodezidez/llm/schema/errors"
 import type { LLMEvent } from "@zodezidez/llm/schema/events"
 import { Cause, Effect, Exit, Fiber, Option, Semaphore, Stream } from "effect"
 import { DeclinedError } from "../../permission/errors.ts"
 import { RejectedError } from "../../question.ts"
+import { FileTurns } from "../../tool/file-turns.ts"
 import type { Materialization, SettleInput } from "../../tool/registry.ts"
 import type * as FileChanges from "../file-changes.ts"
 import type { Publisher } from "./publisher.ts"
@@ -15,7 +15,9 @@ export interface Input extends Pick<SettleInput, "sessionID" | "agent" | "room">
   readonly publisher: Publisher
   /** None on an agent's last step. */
   readonly tools: Pick<Materialization, "settle"> | undefined
-  /** Called when the provider refuses the request for its size. Tells whether the history is shorter now. */
+  /** Whether a failure, or the event of one, may be due to the history. */
+  readonly isHistoryRefused: (failure: unknown) => boolean
+  /** Called when the provider refuses the request for its history. Tells whether that is shorter now. */
   readonly recover: Effect.Effect<boolean>
   readonly changes: Pick<FileChanges.Following, "reportsOf" | "finish">
 }
@@ -42,29 +44,42 @@ const messageOf = (cause: Cause.Cause<unknown>) => {
   return failure instanceof Error ? failure.message : String(failure)
 }
 
-export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, recover, changes, ...caller }: Input) {
+export const run = Effect.fnUntraced(function* ({
+  stream,
+  publisher,
+  tools,
+  isHistoryRefused,
+  recover,
+  changes,
+  ...caller
+}: Input) {
   const scope = yield* Effect.scope
   const lock = Semaphore.makeUnsafe(1)
   /** The publisher notes what it publishes, so an interruption must not come between the two. */
   const locked = <A>(task: Effect.Effect<A>) => Effect.uninterruptible(lock.withPermit(task))
   const tasks: Array<Fiber.Fiber<void, unknown>> = []
+  const turns = new FileTurns()
   let overflow: LLMEvent | undefined
 
-  const execute = (call: SettleInput["call"], { settle }: NonNullable<typeof tools>) =>
-    Effect.uninterruptibleMask(
+  const execute = (call: SettleInput["call"], { settle }: NonNullable<typeof tools>) => {
+    // Here, where the calls come in their order.
+    const turn = turns.join()
+    const run = Effect.uninterruptibleMask(
       Effect.fnUntraced(function* (restore) {
         const { id, name } = call
         const assistantMessageID = yield* publisher.assistantMessageID(id)
         const { outputPaths, ...result } = yield* restore(
-          settle({ ...caller, changes: changes.reportsOf(id), assistantMessageID, call }),
+          settle({ ...caller, changes: changes.reportsOf(id), turn, assistantMessageID, call }),
         )
         yield* locked(publisher.publish({ type: "tool-result", id, name, ...result }, outputPaths))
       }),
     )
+    return Effect.ensuring(run, Effect.sync(turn.end))
+  }
 
   const handle = Effect.fnUntraced(function* (event: LLMEvent) {
     if (overflow || publisher.hasProviderError()) return
-    if (event.type === "provider-error" && isContextOverflowFailure(event) && !publisher.hasAssistantStarted()) {
+    if (event.type === "provider-error" && isHistoryRefused(event) && !publisher.hasAssistantStarted()) {
       overflow = event
       return
     }
@@ -82,8 +97,8 @@ export const run = Effect.fnUntraced(function* ({ stream, publisher, tools, reco
       const streamed = yield* Effect.exit(restore(Stream.runForEach(stream, handle)))
       yield* locked(publisher.flush())
       const failure = Option.getOrUndefined(Exit.findErrorOption(streamed))
-      const isTooLarge = !publisher.hasAssistantStarted() && isContextOverflowFailure(overflow ?? failure)
-      if (isTooLarge && (yield* restore(recover))) return "compacted"
+      const isRefused = !publisher.hasAssistantStarted() && isHistoryRefused(overflow ?? failure)
+      if (isRefused && (yield* restore(recover))) return "compacted"
       if (overflow) yield* locked(publisher.publish(overflow))
 
       const brokeOff = Exit.isSuccess(streamed) && !publisher.stepSettlement() && !publisher.hasProviderError()

@@ -1,7 +1,9 @@
 // One turn of a session: takes in the prompts that are due, reads the history, and makes a step of it. Everything is read
 // anew from the database, so a drain can stop at any point and the next goes on from there.
 import * as LLM from "@zodezidez/llm/llm"
+import { isContextOverflowFailure, mayBlameConversationFailure } from "@zodezidez/llm/provider-error"
 import * as LLMClient from "@zodezidez/llm/route/client"
+import { LLMEvent } from "@zodezidez/llm/schema/events"
 import { Message, SystemPart } from "@zodezidez/llm/schema/messages"
 import * as Model from "@zodezidez/schema/model"
 import * as Provider from "@zodezidez/schema/provider"
@@ -18,6 +20,7 @@ import * as SystemContextRegistry from "../../system-context/registry.ts"
 import * as SkillGuidance from "../../system-context/skill-guidance.ts"
 import * as SystemContext from "../../system-context.ts"
 import * as ToolRegistry from "../../tool/registry.ts"
+import { soundsTransient } from "../../util/transient-text.ts"
 import * as SessionCompaction from "../compaction.ts"
 import * as SessionContextEpoch from "../context-epoch.ts"
 import * as FileChanges from "../file-changes.ts"
@@ -25,7 +28,7 @@ import * as SessionHistory from "../history.ts"
 import * as SessionInput from "../input.ts"
 import { MAX_STEPS_PROMPT } from "../max-steps.ts"
 import type { ID } from "../schema.ts"
-import { type Course, STANDSTILL } from "../standstill.ts"
+import type { Course } from "../standstill.ts"
 import * as SessionStore from "../store.ts"
 import { follow } from "./course.ts"
 import * as SessionRunnerModel from "./model.ts"
@@ -131,10 +134,14 @@ export const make = Effect.gen(function* () {
     const reference = { id: Model.ID.make(model.id), providerID: Provider.ID.make(model.provider), variant }
     const publisher = createLLMEventPublisher(events, { sessionID, agent: agent.id, model: reference, snapshot })
     follow(turn.course, SessionHistory.messagesOf(entries))
-    if (turn.course.isStuck()) {
-      yield* publisher.failAssistant(STANDSTILL)
+    const standstill = turn.course.standstill()
+    if (standstill !== undefined) {
+      yield* publisher.failAssistant(standstill)
       return { step, outcome: "stop" } as const
     }
+    const wasAccepted = SessionHistory.messagesOf(entries).some(
+      (message) => message.type === "assistant" && message.content.length > 0,
+    )
     const window = model.route.defaults.limits?.context
     const outcome = yield* Step.run({
       sessionID,
@@ -143,6 +150,12 @@ export const make = Effect.gen(function* () {
       stream: llm.stream(request),
       publisher,
       tools,
+      // What was accepted before and is refused now, in words that nobody knows, is too much for the provider as well.
+      isHistoryRefused: (failure) =>
+        isContextOverflowFailure(failure) ||
+        (wasAccepted &&
+          !(LLMEvent.is.providerError(failure) && soundsTransient(failure.message)) &&
+          mayBlameConversationFailure(failure, { hasTools: tools !== undefined })),
       recover: spent.has("after overflow") ? Effect.succeed(false) : compaction.compactAfterOverflow(history),
       changes: yield* FileChanges.make(snapshots, taken, publisher.emit),
     })

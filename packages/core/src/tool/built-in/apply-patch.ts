@@ -95,11 +95,8 @@ const make = Effect.gen(function* () {
     return { before: text, after: derived.content, apply: files.writeIfUnchanged({ target, expected: bytes, content }) }
   })
 
-  const execute = Effect.fnUntraced(function* ({ patchText }: { patchText: string }, context: Tool.Context) {
-    const located = yield* Effect.forEach(yield* readHunks(patchText), locate).pipe(
-      Effect.tap((all) => approval.edit(context, ...all.map(({ target }) => target))),
-      failureAt("patch"),
-    )
+  const change = Effect.fnUntraced(function* (located: ReadonlyArray<Located>, context: Tool.Context) {
+    yield* approval.edit(context, ...located.map(({ target }) => target)).pipe(failureAt("patch"))
     const changes = yield* Effect.forEach(located, (each) =>
       Effect.map(prepare(each), (change) => ({ ...each, ...change })).pipe(failureAt(each.hunk.path)),
     )
@@ -112,6 +109,12 @@ const make = Effect.gen(function* () {
       applied.push({ type: hunk.type, resource: target.resource, target: target.canonical })
     }
     return { applied, files: diffs }
+  })
+
+  const execute = Effect.fnUntraced(function* ({ patchText }: { patchText: string }, context: Tool.Context) {
+    const located = yield* Effect.forEach(yield* readHunks(patchText), locate).pipe(failureAt("patch"))
+    const targets = located.map(({ target }) => target.canonical)
+    return yield* context.turn.change(...targets)(change(located, context))
   })
 
   const tool = Tool.make({

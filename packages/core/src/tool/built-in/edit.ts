@@ -74,17 +74,25 @@ const make = Effect.gen(function* () {
   const files = yield* FileMutation.Service
   const approval = yield* Approval.forFiles
 
-  const edit = Effect.fnUntraced(function* (input: Input, context: Tool.Context) {
-    const { path, oldString, newString } = input
-    if (oldString === newString) return yield* Tool.fail("No changes to apply: oldString and newString are identical.")
-    if (!oldString) return yield* Tool.fail("oldString must not be empty. Use write to create or overwrite a file.")
-    const target = yield* paths.resolve({ path, kind: "file" })
+  const change = Effect.fnUntraced(function* (
+    target: LocationMutation.Resolution,
+    input: Input,
+    context: Tool.Context,
+  ) {
     yield* approval.edit(context, target)
     const { bytes, text, bom } = yield* readText(fs, target.canonical)
     const { replaced, replacements } = yield* replace(text, input)
     const content = Bom.join(replaced, bom || Bom.split(replaced).bom)
     yield* files.writeIfUnchanged({ target, expected: bytes, content }).pipe(reported(context, target), explainStale)
     return { files: [yield* describeChange(target.resource, "modified", text, replaced)], replacements }
+  })
+
+  const edit = Effect.fnUntraced(function* (input: Input, context: Tool.Context) {
+    const { path, oldString, newString } = input
+    if (oldString === newString) return yield* Tool.fail("No changes to apply: oldString and newString are identical.")
+    if (!oldString) return yield* Tool.fail("oldString must not be empty. Use write to create or overwrite a file.")
+    const target = yield* paths.resolve({ path, kind: "file" })
+    return yield* context.turn.change(target.canonical)(change(target, input, context))
   })
 
   const tool = Tool.make({

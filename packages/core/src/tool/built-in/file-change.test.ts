@@ -103,6 +103,7 @@ it.live.each([
     says: "Edited file successfully: a",
   },
   { before: "  a\n  b\n", oldString: "a\n", newString: "", after: "  b\n", says: "Replacements: 1" },
+  { before: "a\n\nb\n", oldString: "a\n\n", newString: "a\n  \n", after: "a\n  \nb\n", says: "Edited file" },
   { before: "aaaaa", oldString: "aa", newString: "b", replaceAll: true, after: "bba", says: "Replacements: 2" },
   { before: "a", oldString: "a", newString: "b\n".repeat(6), after: "b\n".repeat(6), says: "+b\n+...\n```" },
   { before: "a a", oldString: "a", newString: "b", says: "Found multiple exact matches" },
@@ -115,6 +116,28 @@ it.live.each([
     const { call, path } = yield* project({ a: before })
     expect(yield* call("edit", { path: "a", ...input })).toContain(says)
     expect(readFileSync(path("a"))).toEqual(Buffer.from(after))
+  }),
+)
+
+it.live("the calls of one answer change a file in the order in which they were given", () =>
+  Effect.gen(function* () {
+    const { call, read, path } = yield* project({ a: "0", b: "0" })
+    symlinkSync("a", path("link"))
+    const edit = (path: string, oldString: string, newString: string) => call("edit", { path, oldString, newString })
+    const patched = call(
+      "apply_patch",
+      patch("*** Update File: link", "@@", "-0", "+1", "*** Update File: b", "@@", "-0", "+1"),
+    )
+    const calls = [
+      patched,
+      edit("a", "7", "8"),
+      call("bash", { command: "true" }),
+      edit("link", "1", "2"),
+      edit("b", "1", "2"),
+    ]
+    // Whoever is given first may be the last to begin.
+    yield* Effect.all(calls.toReversed(), { concurrency: "unbounded" })
+    expect([read("a"), read("b")]).toEqual(["2\n", "2\n"])
   }),
 )
 

@@ -18,6 +18,19 @@ const make = Effect.gen(function* () {
   const files = yield* FileMutation.Service
   const approval = yield* Approval.forFiles
 
+  const write = Effect.fnUntraced(function* (
+    target: LocationMutation.Resolution,
+    content: string,
+    context: Tool.Context,
+  ) {
+    const expected = yield* FSUtil.unlessMissing(FileMutation.readRegular(fs, target.canonical))
+    yield* approval.edit(context, target)
+    const result = yield* files
+      .writeTextPreservingBom({ target, content, expected })
+      .pipe(reported(context, target), explainStale)
+    return { ...result, operation: "write" as const }
+  })
+
   const tool = Tool.make({
     description:
       "Write content to one file. Relative paths resolve within the active Location, and absolute paths inside it are accepted. An explicit absolute path outside it needs external_directory approval before the edit approval.",
@@ -37,12 +50,7 @@ const make = Effect.gen(function* () {
     execute: ({ path, content }, context) =>
       Effect.gen(function* () {
         const target = yield* paths.resolve({ path, kind: "file" })
-        const expected = yield* FSUtil.unlessMissing(FileMutation.readRegular(fs, target.canonical))
-        yield* approval.edit(context, target)
-        const result = yield* files
-          .writeTextPreservingBom({ target, content, expected })
-          .pipe(reported(context, target), explainStale)
-        return { ...result, operation: "write" as const }
+        return yield* context.turn.change(target.canonical)(write(target, content, context))
       }).pipe(Tool.orFail(`Unable to write ${path}`)),
   })
   return Tool.withPermission(tool, "edit")

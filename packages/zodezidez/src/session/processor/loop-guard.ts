@@ -4,6 +4,7 @@ import * as SessionV1 from "@zodezidez/core/v1/session"
 import { Effect } from "effect"
 import type * as Agent from "../../agent/agent.ts"
 import * as Permission from "../../permission/index.ts"
+import { ToolID as SHELL } from "../../tool/shell/id.ts"
 import { currentRules } from "../current-rules.ts"
 import { INVALID_TOOL } from "../llm/middleware.ts"
 import type * as Session from "../session.ts"
@@ -23,10 +24,12 @@ export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
   parts.flatMap((part) => {
     if (part.type !== "tool" || part.state.status === "pending") return []
     const { tool, state } = part
-    const hasWorked = state.status === "completed" && tool !== INVALID_TOOL
-    const call = callOf(tool, state.input, hasWorked ? state.output : undefined)
+    const isInvalid = tool === INVALID_TOOL
+    const call = callOf(tool, state.input, state.status === "completed" && !isInvalid ? state.output : undefined)
     // A subagent's standstill is its caller's too.
-    return [state.status === "error" && state.metadata?.isStandstill === true ? { ...call, isStandstill: true } : call]
+    const isStandstill = state.status === "error" && state.metadata?.isStandstill === true
+    const seconds = tool === SHELL && "end" in state.time ? (state.time.end - state.time.start) / 1000 : 0
+    return [{ ...call, isInvalid, isStandstill, seconds }]
   })
 
 /** Fails when the user refuses, and when nobody may be asked. */

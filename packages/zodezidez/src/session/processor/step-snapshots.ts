@@ -41,6 +41,8 @@ export const make = (
 
   const updateStart = Effect.fnUntraced(function* (fields: Partial<SessionV1.StepStartPart>) {
     if (startPart) startPart = yield* session.updatePart({ ...startPart, ...fields })
+    // A command may have changed tens of thousands of files. Everybody else gets a turn before the list is written again.
+    yield* Effect.yieldNow
   })
 
   const opened = Effect.suspend(() => (taking ? Fiber.join(taking) : Effect.void))
@@ -100,8 +102,9 @@ export const make = (
       yield* finish
       const all = inOrder()
       changes.clear()
-      for (const { snapshot: hash, files, open } of all) {
-        if (!open && files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, files })
+      for (const { snapshot: hash, until, files, open } of all) {
+        if (!open && files.length > 0) yield* session.updatePart({ ...ids(), type: "patch", hash, until, files })
+        yield* Effect.yieldNow
       }
       const left = all.filter(({ open }) => open)
       yield* updateStart({ changes: left.length > 0 ? left : undefined })

@@ -19,8 +19,31 @@ interface Sign {
   readonly providerExecuted?: boolean | undefined
 }
 
+type Change = (part: SessionV1.ToolPart) => SessionV1.ToolPart
+
 /** How long a tool that was told to stop may take to hand in its result. */
 const GRACE_PERIOD = 250
+
+/** In milliseconds. Rules answer sooner, and need no record. */
+const SHORTEST_WAIT = 500
+
+/** Asks the user about a call. Its time is its own, so it begins later by as long as the answer takes. */
+export const awaitAnswer =
+  (update: (callID: string, change: Change) => Effect.Effect<unknown>, callID: string) =>
+  <A, E, R>(question: Effect.Effect<A, E, R>) =>
+    Effect.suspend(() => {
+      const asked = Date.now()
+      const postpone = Effect.suspend(() => {
+        const now = Date.now()
+        if (now - asked < SHORTEST_WAIT) return Effect.void
+        return update(callID, (part) => {
+          if (part.state.status !== "running") return part
+          const start = Math.min(now, part.state.time.start + now - asked)
+          return { ...part, state: { ...part.state, time: { start } } }
+        })
+      })
+      return Effect.ensuring(question, postpone)
+    })
 
 export const make = (session: Session.Interface, message: Pick<SessionV1.Assistant, "id" | "sessionID">) => {
   const { sessionID, id: messageID } = message
@@ -41,10 +64,7 @@ export const make = (session: Session.Interface, message: Pick<SessionV1.Assista
     if (entry) yield* Deferred.succeed(entry.done, undefined)
   })
 
-  const updateToolCall = Effect.fn("SessionProcessor.updateToolCall")(function* (
-    callID: string,
-    change: (part: SessionV1.ToolPart) => SessionV1.ToolPart,
-  ) {
+  const updateToolCall = Effect.fn("SessionProcessor.updateToolCall")(function* (callID: string, change: Change) {
     const part = yield* readToolCall(callID)
     return part && (yield* session.updatePart(change(part)))
   })

@@ -108,7 +108,7 @@ export const make = Effect.fnUntraced(function* (
         ...((providerMetadata || executed) && { metadata: { ...providerMetadata, ...executed } }),
       }
     })
-    yield* Effect.catchTags(guardAgainstLoops(name, input, agent), {
+    yield* Effect.catchTags(ToolCalls.awaitAnswer(calls.updateToolCall, id)(guardAgainstLoops(name, input, agent)), {
       PermissionRejectedError: refuse(id),
       PermissionCorrectedError: refuse(id),
     })

@@ -135,7 +135,10 @@ describe("a model that gets nowhere", () => {
     ["makes the same call", [read("a")]],
     ["makes two calls in turn", [{ text: "Again" }, read("a")], [read("b")]],
     ["calls a tool that there is not", [{ tool: "fly", input: { to: 1 } }], [{ tool: "fly", input: { to: 2 } }]],
-    ["fails in ever new ways", ...Array.from({ length: 20 }, (_, index) => [read(`no${index}`)])],
+    [
+      "calls ever new tools that there are not",
+      ...Array.from({ length: 20 }, (_, index) => [{ tool: `fly${index}`, input: {} }]),
+    ],
     [
       "writes a call that is too long",
       [{ tool: "write", input: { content: "long" }, length: 9 }, { finish: "length" }],

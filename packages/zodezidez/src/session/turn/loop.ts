@@ -1,10 +1,10 @@
 // The work of a session: step after step, until everything that the user has asked for has its answer.
 import * as Database from "@zodezidez/core/database"
-import { Course, STANDSTILL } from "@zodezidez/core/session/standstill"
+import { Course } from "@zodezidez/core/session/standstill"
 import { StandstillError } from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
-import { type Cause, Context, Effect } from "effect"
+import { Cause, Context, Effect } from "effect"
 import * as Agent from "../../agent/agent.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Snapshot from "../../snapshot/index.ts"
@@ -40,6 +40,8 @@ interface Run {
   /** Asked for together with one that has run. The history no longer shows them as pending. */
   readonly subtasks: Array<V1.SubtaskPart>
   readonly relay: Step.Step["relay"]
+  /** What is being answered. */
+  prompt?: V1.User
   /** The assistant message that the running step writes. */
   answer?: Answer
 }
@@ -77,9 +79,9 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
   })
 
   /** Ends a run whose steps bring nothing new any more. */
-  const stopShort = Effect.fnUntraced(function* (answer: Answer): Effect.fn.Return<Outcome> {
+  const stopShort = Effect.fnUntraced(function* (answer: Answer, message: string): Effect.fn.Return<Outcome> {
     const { sessionID, time } = answer
-    const error = new StandstillError({ message: STANDSTILL }).toObject()
+    const error = new StandstillError({ message }).toObject()
     answer.time = { ...time, completed: Date.now() }
     yield* sessions.updateMessage({ ...answer, error })
     yield* events.publish(V1.Event.Error, { sessionID, error })
@@ -110,6 +112,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       return undefined
     }
 
+    run.prompt = user
     run.passes++
     const isFirst = run.passes === 1
     if (isFirst) {
@@ -140,10 +143,11 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
 
     const agent = yield* choice.getAgent(sessionID, user.agent)
     follow(run.course, history)
-    if (run.course.isStuck()) {
+    const standstill = run.course.standstill()
+    if (standstill !== undefined) {
       const answer = yield* answerTo(user, Agent.keyOf(agent))
       yield* begin(run, answer)
-      return stopShort(answer)
+      return stopShort(answer, standstill)
     }
     const reminded = yield* remind({ messages: inTurns(history), agent, session })
     const answer = yield* answerTo(user, Agent.keyOf(agent))
@@ -177,8 +181,15 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       yield* withSessionLock(sessionID)(open(sessionID))
       const course = new Course()
       const run: Run = { sessionID, reading, ended, passes: 0, steps: 0, subtasks: [], relay: {}, course }
-      // However it ends, nothing that was begun stays open.
-      const close = (cause: Cause.Cause<never>) => (run.answer ? giveUp(sessions, run.answer, cause) : Effect.void)
+      // However it ends, nothing that was begun stays open. A failure before that gets an answer, too, for the reason.
+      const close = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
+        const { prompt, answer } = run
+        const isBegun = answer !== undefined && answer.time.completed === undefined
+        if (prompt && !isBegun && !Cause.hasInterruptsOnly(cause)) {
+          yield* begin(run, yield* answerTo(prompt, prompt.agent))
+        }
+        if (run.answer) yield* giveUp(sessions, run.answer, cause)
+      })
       while ((yield* Effect.onError(pass(run), close)) !== "break");
       yield* inBackground(compaction.prune({ sessionID }), "failed to prune tool outputs")
       const last = yield* lastAssistant(sessionID)

@@ -1,6 +1,7 @@
 // What the tools that change files of the project have in common. The user sees a change before it is made; what is
 // written is what they saw, and only over the file that they saw it for.
 import { isUtf8 } from "node:buffer"
+import { stat } from "node:fs/promises"
 import * as FSUtil from "@zodezidez/core/fs-util"
 import { touchCommands } from "@zodezidez/core/permission/command-places"
 import * as Bom from "@zodezidez/core/util/bom"
@@ -44,6 +45,18 @@ export const readText = (path: string, snapshot: Uint8Array) => {
 }
 
 const withoutReturns = (text: string) => text.replaceAll("\r\n", "\n")
+
+/**
+ * When a file changed last. A change that found what a command of the agent had just left can't be undone without it: nobody
+ * knows the file from before, unless a snapshot has it.
+ */
+export const changedAt = (path: string) =>
+  Effect.promise(() =>
+    stat(path).then(
+      ({ ctimeMs }) => ctimeMs,
+      () => undefined,
+    ),
+  )
 
 /** The diff for people, who don't care about line breaks. */
 export const readableDiff = (path: string, before: string, after: string) =>

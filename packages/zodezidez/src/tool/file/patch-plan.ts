@@ -20,6 +20,8 @@ export interface Step extends FileDiff {
   readonly type: "add" | "update" | "move" | "delete"
   readonly filePath: string
   readonly after: Bom.Marked
+  /** When the file had changed last before the step. */
+  readonly foundAt?: number | undefined
   /** Where a move goes. */
   readonly movePath?: string
   /** The move only changes letter cases, and the file system doesn't tell the two names apart. */

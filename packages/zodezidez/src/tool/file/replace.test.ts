@@ -15,6 +15,9 @@ describe("an old text is found", () => {
     ["with other spaces as a part of a line", "x; if   (a)  b; y\n", "if (a) b", "c", "x; c; y\n"],
     ["with escapes for line breaks", "a\nb\nc\nd\ne\n", "a\\nb\\nc", "z", "z\nd\ne\n"],
     ["with blanks around it", "let a = b\n", "  a = b \n", "c", "let c\n"],
+    ["as it is, and a new line of blanks stands as given", "a\n\nb\n", "a\n\nb", "a\n  \nb", "a\n  \nb\n"],
+    ["as it is, and new lines are indented as given", "  a\nb\n", "a", "c\n d", "  c\n d\nb\n"],
+    ["without its indentation, and has a new line of blanks", "\ta\n\n\tb\n", "a\n\nb", "a\n  \nb", "\ta\n  \n\tb\n"],
   ])("%s", (_, content, oldString, newString, expected) => {
     expect(replace(content, oldString, newString)).toBe(expected)
   })

@@ -104,7 +104,7 @@ const make = Effect.gen(function* () {
         // New work makes a staged revert final, or else clearing that would overwrite the work. A prompt that comes again, or
         // will be refused for its id, is none.
         const isKnown = (yield* SessionInput.find(db, id)) ?? (yield* store.message(id))
-        if (revert && !isKnown) yield* SessionRevert.commit({ id: sessionID, revert })
+        if (!isKnown) yield* SessionRevert.commit({ id: sessionID, revert })
         return yield* SessionInput.admit(db, events, request)
       })
       const admitted = yield* admit.pipe(

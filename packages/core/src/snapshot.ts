@@ -46,6 +46,8 @@ export interface Interface {
   /** Nothing when snapshots are off or can't be taken. */
   readonly capture: () => Effect.Effect<Git.TreeID | undefined>
   readonly files: (input: Pair) => Effect.Effect<ReadonlyArray<RelativePath>, SnapshotError>
+  /** Those of the paths that are the same in two snapshots. What can't be told is none. */
+  readonly same: RevertPlan.Same<RelativePath>
   readonly diff: (input: Pair & Lines & { readonly paths?: ReadonlyArray<RelativePath> | undefined }) => Diffs
   /** Those of the paths that the project ignores now, and that a capture therefore leaves out. */
   readonly ignored: (paths: ReadonlyArray<RelativePath>) => Effect.Effect<ReadonlySet<RelativePath>, SnapshotError>
@@ -142,6 +144,15 @@ const make = Effect.gen(function* () {
     files: Effect.fn("Snapshot.files")(function* (pair) {
       return (yield* compare(pair)).paths
     }, failAs("files")),
+    same: Effect.fn("Snapshot.same")((from, to, paths) =>
+      Effect.gen(function* () {
+        const { repository } = yield* open
+        const changed = new Set(
+          yield* git.tree.files({ repository, from: yield* checked(from), to: yield* checked(to) }),
+        )
+        return paths.filter((path) => !changed.has(path))
+      }).pipe(Effect.catch((cause) => Effect.as(Effect.logWarning("failed to compare files", { cause }), []))),
+    ),
     diff: Effect.fn("Snapshot.diff")(function* ({ paths, context, ...pair }) {
       return yield* git.tree.diff({ ...(yield* compare(pair, paths)), context })
     }, failAs("diff")),

@@ -15,7 +15,7 @@ import { createTestShell } from "./shell.ts"
 
 export async function startChatHost(ssh: Partial<SshWorkspaceService> = {}) {
   const server = await startScriptedServer()
-  const shell = createTestShell()
+  const shell = createTestShell({ userData: temporaryFolder({}) })
   const state = { token: server.handle.token, isServerStopped: false }
   /** What the account service says of the token. */
   const account = { isRefused: false }

@@ -101,6 +101,7 @@ export interface Interface {
     readonly write: (repository: Repository) => Effect.Effect<TreeID, OperationError>
     /** The files that differ; a renamed one under both names. */
     readonly files: (input: Comparison) => Effect.Effect<ReadonlyArray<RelativePath>, OperationError>
+    /** Each file with its counts and, as far as there is room in one record, its patch. */
     readonly diff: (
       input: Comparison & {
         readonly paths?: ReadonlyArray<RelativePath> | undefined
@@ -108,7 +109,7 @@ export interface Interface {
         readonly context?: number | undefined
       },
     ) => Diffs
-    /** All differences as one text. */
+    /** The differences as one text, as far as there is room in one record. */
     readonly patch: (input: Comparison) => Effect.Effect<string, OperationError>
     /** What restoring the planned files would change in the `current` state. */
     readonly preview: (input: {

@@ -130,8 +130,8 @@ export const items = (list: Buffer, encoding: BufferEncoding = "utf8") =>
 export const toInput = (list: ReadonlyArray<string>, encoding: BufferEncoding = "utf8") =>
   Buffer.from(list.map((item) => `${item}\0`).join(""), encoding)
 
-/** Cuts a list of paths into parts that fit on a command line, also under Windows. */
-export const batches = (paths: ReadonlyArray<string>, limit = 20_000) => {
+/** Cuts a list of paths into parts that fit on a command line, which is short under Windows. */
+export const batches = (paths: ReadonlyArray<string>, limit = process.platform === "win32" ? 20_000 : 100_000) => {
   const result: Array<Array<string>> = []
   let room = 0
   for (const path of paths) {

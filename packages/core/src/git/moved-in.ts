@@ -4,9 +4,22 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import * as Hash from "../util/hash.ts"
+import { realOrGiven } from "../util/real-path.ts"
 import { clockOf } from "../util/touched.ts"
 import type { Repository } from "./schema.ts"
 import type { Found } from "./working-file.ts"
+
+/** What tools of this process are about to write, by real paths. */
+const announced = new Set<ReadonlyArray<string>>()
+
+/**
+ * Such files are new, whatever the clock of a file server says about them. Runs until the files have been recorded: the
+ * answer ends it.
+ */
+export const announce = (files: ReadonlyArray<string>) => {
+  announced.add(files)
+  return () => void announced.delete(files)
+}
 
 export const make = (fs: FSUtil.Interface) => {
   /**
@@ -26,7 +39,10 @@ export const make = (fs: FSUtil.Interface) => {
     ) {
       if (names.length === 0) return []
       const time = Number(yield* Effect.orElseSucceed(fs.readFileString(fileOf(repository, scopes)), () => "0"))
+      const known = new Set([...announced].flat())
+      const root = known.size > 0 ? yield* Effect.promise(() => realOrGiven(repository.worktree)) : ""
       return names.filter((name) => {
+        if (known.has(join(root, Buffer.from(name, "latin1").toString()))) return false
         const info = found.get(name)
         // Some file systems don't know when a file was made. One that has another name elsewhere is not lost with this one.
         return info && info.birthtimeMs > 0 && clockOf(info.birthtimeMs) < time && info.nlink === 1

@@ -5,7 +5,7 @@ import type { RunResult } from "../process.ts"
 import { complaint, type Git, type Options } from "./runner.ts"
 import { type Operation, OperationError, type Repository } from "./schema.ts"
 
-interface OperationOptions extends Omit<Options, "cwd" | "repository"> {
+export interface OperationOptions extends Omit<Options, "cwd" | "repository"> {
   /** Exit codes that count as success besides 0. */
   readonly accept?: ReadonlyArray<number>
   /** The message of a failure on which Git says nothing. */

@@ -73,14 +73,14 @@ export const make = (
       { concurrency: "unbounded" },
     )
 
-    const deleted: Array<string> = []
+    const deleted = new Set<string>()
     const present = new Set<string>()
     for (let index = 0; index + 1 < statuses.length; index += 2) {
       const name = statuses[index + 1]!
-      if (statuses[index] === "D") deleted.push(name)
+      if (statuses[index] === "D") deleted.add(name)
       else present.add(name)
     }
-    const hidden = unseen.filter(isBelowAny(scopes)).filter((name) => !present.has(name) && !deleted.includes(name))
+    const hidden = unseen.filter(isBelowAny(scopes)).filter((name) => !present.has(name) && !deleted.has(name))
     for (const name of hidden) present.add(name)
     // A repository inside the project is listed as a directory. Its files are not this project's.
     const [repositories, files] = [others.filter(isFolder), others.filter((name) => !isFolder(name))]
@@ -96,7 +96,9 @@ export const make = (
     for (const name of skipped) found.delete(name)
 
     const older = yield* movedIn.among(repository, scopes, untracked, found)
-    const replaced = new Map(older.length > 0 ? yield* contentsOf([...deleted, ...present]) : [])
+    // A file may have got another name between the two lists.
+    const gone = older.length > 0 ? (yield* list("diff-files", "--name-only", "--diff-filter=D")).names : []
+    const replaced = new Map(older.length > 0 ? yield* contentsOf([...new Set([...gone, ...deleted, ...present])]) : [])
 
     const removed = [...deleted, ...ignored, ...skipped]
     // Git would not read a hidden change.

@@ -15,9 +15,11 @@ import { join } from "node:path"
 import { describe, expect, it, layer } from "@effect/vitest"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import { Effect } from "effect"
+import { vi } from "vitest"
 import { compile } from "../effect/layer-node.ts"
 import * as Git from "../git.ts"
 import { type Files, repository, temporaryFolder, writeAtOnce } from "../testing/git-repository.ts"
+import * as MovedIn from "./moved-in.ts"
 import { correction } from "./snapshot-seed.ts"
 
 const paths = (...names: ReadonlyArray<string>) => names as unknown as ReadonlyArray<RelativePath>
@@ -425,6 +427,21 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       yield* capture()
       yield* restore(before, "key.txt", "file", "renamed", "new")
       expect(readdirSync(project.path).sort()).toEqual([".git", ".gitignore", "file", "key.txt"])
+    }),
+  )
+
+  it.effect("deletes a new file that a tool has announced, though a file server's clock calls it an old one", () =>
+    Effect.gen(function* () {
+      const project = repository({ file: "1" })
+      const { capture, restore } = yield* recorded(project)
+      const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000)
+      const before = yield* capture().pipe(Effect.ensuring(Effect.sync(() => clock.mockRestore())))
+      project.write({ "by a tool": "1", "by somebody": "1" })
+      const recordedAll = MovedIn.announce([join(project.path, "by a tool")])
+      yield* capture()
+      recordedAll()
+      yield* restore(before, "by a tool", "by somebody")
+      expect(readdirSync(project.path).sort()).toEqual([".git", "by somebody", "file"])
     }),
   )
 

@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import type { RelativePath } from "@zodezidez/schema/base"
-import type { FileDiff } from "@zodezidez/schema/revert"
 import { Clock, Effect, Option } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import * as Hash from "../util/hash.ts"
@@ -10,7 +9,7 @@ import * as SharedRun from "../util/shared-run.ts"
 import type { Interface } from "./contract.ts"
 import type { FileModes } from "./file-modes.ts"
 import type { LeftOut } from "./left-out.ts"
-import { onRepository } from "./operation.ts"
+import { type OperationOptions, onRepository } from "./operation.ts"
 import { holdsHome } from "./own-folders.ts"
 import * as Restoration from "./restoration.ts"
 import { batches, type Git, items } from "./runner.ts"
@@ -79,29 +78,36 @@ export const make = (
     maximumFileBytes,
   }) {
     if (paths?.length === 0) return []
+    const compare = (format: ReadonlyArray<string>, files: ReadonlyArray<string>, options: OperationOptions = {}) =>
+      onRepository(git, "diff", repository, ["diff", ...format, "--no-renames", from, to, "--", ...files], options)
+
     // Too many paths for a command line are picked from the whole difference.
     const [some = [], ...more] = batches(paths ?? [])
     const files = more.length === 0 ? some.map(Restoration.tidy) : []
-    const compare = (format: ReadonlyArray<string>, settings?: ReadonlyArray<string>) =>
-      Effect.map(
-        onRepository(git, "diff", repository, ["diff", ...format, "--no-renames", from, to, "--", ...files], {
-          settings,
-        }),
-        ({ stdout }) => stdout,
-      )
     const outputs = yield* Effect.all(
-      {
-        statuses: compare(["--name-status", "-z"]),
-        counts: compare(["--numstat", "-z"]),
-        patches: compare([`--unified=${context}`], upTo(maximumFileBytes)),
-      },
+      { statuses: compare(["--name-status", "-z"], files), counts: compare(["--numstat", "-z"], files) },
       { concurrency: "unbounded" },
     )
-    const differences = TreeDiff.parse(outputs)
-    if (!paths) return differences
-    const known = new Map<string, FileDiff>(differences.map((difference) => [difference.path, difference]))
-    const unchanged = { status: "modified", additions: 0, deletions: 0, patch: "" } as const
-    return paths.map((path): FileDiff => ({ ...(known.get(Restoration.tidy(path)) ?? unchanged), path }))
+    const found = TreeDiff.parse({ statuses: outputs.statuses.stdout, counts: outputs.counts.stdout })
+    const known = new Map<string, TreeDiff.Change>(found.map((change) => [change.path, change]))
+    const unchanged = { status: "modified", additions: 0, deletions: 0 } as const
+    const changes = paths?.map((path) => ({ ...(known.get(Restoration.tidy(path)) ?? unchanged), path })) ?? found
+
+    const patches = new Map<string, string>()
+    const options = { settings: upTo(maximumFileBytes) }
+    let room = TreeDiff.MAX_PATCHES_BYTES
+    // Edits come first: an installed package would leave no room for them.
+    const isEdit = ({ status }: TreeDiff.Change) => status === "modified"
+    for (const group of [changes.filter(isEdit), changes.filter((change) => !isEdit(change))]) {
+      for (const batch of batches(TreeDiff.fitting(group, room).map(({ path }) => Restoration.tidy(path)))) {
+        if (room === 0) break
+        const format = ["--patch-with-raw", "-z", `--unified=${context}`]
+        const { stdout, stdoutTruncated } = yield* compare(format, batch, { ...options, maxOutputBytes: room })
+        for (const [path, patch] of TreeDiff.parsePatches(stdout, stdoutTruncated)) patches.set(path, patch)
+        room = stdoutTruncated ? 0 : room - stdout.length
+      }
+    }
+    return changes.map((change) => ({ ...change, patch: patches.get(Restoration.tidy(change.path)) ?? "" }))
   })
 
   /** Makes the index of a snapshot repository anew, for when nothing can be recorded with the one that is there. */
@@ -158,9 +164,10 @@ export const make = (
     diff,
 
     patch: Effect.fn("Git.tree.patch")(function* ({ repository, from, to, maximumFileBytes }) {
-      const settings = upTo(maximumFileBytes)
+      const options = { settings: upTo(maximumFileBytes), maxOutputBytes: TreeDiff.MAX_PATCHES_BYTES }
       const args = ["diff", "--find-renames", from, to, "--"]
-      return (yield* onRepository(git, "diff", repository, args, { settings })).stdout.toString()
+      const { stdout, stdoutTruncated } = yield* onRepository(git, "diff", repository, args, options)
+      return stdoutTruncated ? TreeDiff.splitPatches(stdout).slice(0, -1).join("") : stdout.toString()
     }),
 
     preview: Effect.fn("Git.tree.preview")(function* ({ repository, current, files, context }) {

@@ -9,12 +9,21 @@ import * as ReplaceFiles from "../util/replace-files.ts"
 const at = (worktree: string, name: string) => Buffer.concat([Buffer.from(worktree + sep), Buffer.from(name, "latin1")])
 const lookAt = (path: Buffer) => lstat(path).catch(() => undefined)
 
+/** Works on some of the files at once: thousands would hold up everything else in this process. */
+const onEach = async <A>(names: ReadonlyArray<string>, work: (name: string) => Promise<A>) => {
+  const results: Array<A> = []
+  for (let start = 0; start < names.length; start += 200) {
+    results.push(...(await Promise.all(names.slice(start, start + 200).map(work))))
+  }
+  return results
+}
+
 /** Files and folders by their names. */
 export type Found = ReadonlyMap<string, Stats>
 
 export const look = (worktree: string, names: ReadonlyArray<string>): Effect.Effect<Found> =>
   Effect.promise(async () => {
-    const found = await Promise.all(names.map((name) => lookAt(at(worktree, name))))
+    const found = await onEach(names, (name) => lookAt(at(worktree, name)))
     return new Map(names.flatMap((name, index) => (found[index] ? [[name, found[index]] as const] : [])))
   })
 
@@ -70,7 +79,7 @@ export const unobstructed = (worktree: string, names: ReadonlyArray<string>) => 
   const isFree = async (name: string) =>
     (await parent(name)) !== "blocked" && !(await lookAt(at(worktree, name)))?.isDirectory()
   return Effect.promise(async () => {
-    const free = await Promise.all(names.map(isFree))
+    const free = await onEach(names, isFree)
     return names.filter((_, index) => free[index])
   })
 }
@@ -100,7 +109,7 @@ export const exchange = async (worktree: string, { removed, written, versions, m
   )
   const failed = new Set<string>()
   const attempt = (names: ReadonlyArray<string>, change: (name: string) => Promise<boolean>) =>
-    Promise.all(names.map(async (name) => (await change(name).catch(() => false)) || failed.add(name)))
+    onEach(names, async (name) => (await change(name).catch(() => false)) || failed.add(name))
 
   // First, since a file may have to make room for a folder of its name, or the other way round.
   const parentBefore = looker(worktree)

@@ -47,10 +47,10 @@ export const make = Effect.fnUntraced(function* (
   const { reportsOf, finish } = StepChanges.make({
     snapshots: statesOf(snapshots, root),
     opening,
-    store: ({ snapshot, files, open }, { callID, index }) => {
+    store: ({ snapshot, until, files, open }, { callID, index }) => {
       const paths = toRelative(root, files)
       if (!open) for (const path of paths) changed.add(path)
-      return emit(Tool.Progress, progress({ callID, index, root, snapshot, files: paths, open }))
+      return emit(Tool.Progress, progress({ callID, index, root, snapshot, until, files: paths, open }))
     },
   })
   return {

@@ -58,7 +58,10 @@ const prepare = (db: EffectSQLiteDatabase) => {
       .returning({ id: MessageTable.id })
       .prepare(),
     holdsFiles: db
-      .select({ answer: sql<number>`instr(${MessageTable.data}, '"diffs":[{')` })
+      // A long one holds nothing else, and searching it would take long.
+      .select({
+        answer: sql<number>`octet_length(${MessageTable.data}) > 10000 or instr(${MessageTable.data}, '"diffs":[{')`,
+      })
       .from(MessageTable)
       .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
       .prepare(),

@@ -8,6 +8,7 @@ import { and, eq, gt } from "drizzle-orm"
 import { DateTime, Effect } from "effect"
 import * as Database from "../database.ts"
 import * as Event from "../event.ts"
+import * as BegunRevert from "../snapshot/begun-revert.ts"
 import * as RevertPlan from "../snapshot/revert-plan.ts"
 import * as Snapshot from "../snapshot.ts"
 import { resolve } from "../util/path.ts"
@@ -19,8 +20,8 @@ import { SessionMessageTable as Table } from "./sql.ts"
 
 const none: Snapshot.Plan = new Map()
 
-const allFrom = (snapshot: string, paths: Iterable<RelativePath>): Snapshot.Plan =>
-  new Map(Array.from(paths, (path) => [path, snapshot]))
+const failed = <A, R>(task: Effect.Effect<A, { readonly message: string }, R>) =>
+  Effect.mapError(task, (cause) => new Snapshot.SnapshotError({ operation: "restore", message: cause.message, cause }))
 
 /**
  * Each file that a step after the boundary changed, as the first such step found it. What the session changed in another
@@ -34,13 +35,19 @@ export const plan = Effect.fn("SessionRevert.plan")(function* (input: {
   const boundary = yield* SessionHistory.position(db, input.sessionID, input.messageID)
   if (boundary === undefined) return yield* new MessageNotFoundError(input)
   const later = and(eq(Table.type, "assistant"), gt(Table.seq, boundary))
-  const here = resolve(yield* (yield* Snapshot.Service).root())
+  const snapshots = yield* Snapshot.Service
+  const here = resolve(yield* snapshots.root())
   const steps = yield* Effect.orDie(SessionHistory.select(db, input.sessionID, later))
-  return RevertPlan.undoing(
-    steps.flatMap(({ message }) => {
-      const { start, files = [], changes } = (message.type === "assistant" && message.snapshot) || {}
-      return changes ? changes.filter(({ root }) => root === here) : start ? [{ snapshot: start, files }] : []
+  return yield* RevertPlan.undoing(
+    steps.flatMap(({ message }): ReadonlyArray<RevertPlan.Change<RelativePath>> => {
+      const { start, end, files = [], changes } = (message.type === "assistant" && message.snapshot) || {}
+      return changes
+        ? changes.filter(({ root }) => root === here)
+        : start
+          ? [{ snapshot: start, until: end, files }]
+          : []
     }),
+    snapshots.same,
   )
 })
 
@@ -59,6 +66,34 @@ const withoutIgnored = Effect.fnUntraced(function* (files: Snapshot.Plan) {
   return new Map([...files].filter(([path]) => !ignored.has(path)))
 })
 
+/** Takes back what was cut short, as by a killed server, before the session's record told of it. */
+const undoBegun = Effect.fnUntraced(function* ({ id, revert }: Info) {
+  const snapshots = yield* Snapshot.Service
+  yield* BegunRevert.takeBack<RelativePath, Snapshot.SnapshotError, never>(id, revert, {
+    root: yield* snapshots.root(),
+    track: snapshots.capture(),
+    same: snapshots.same,
+    restore: (files) => snapshots.restore({ files }),
+  })
+}, failed)
+
+/** Changes files and then the session's record, or neither. `before` has them as they are, where that could be recorded. */
+const changeFiles = Effect.fnUntraced(function* <A, E, R>(
+  session: Info,
+  { before, files }: { readonly before: string | undefined; readonly files: Snapshot.Plan },
+  record: Effect.Effect<A, E, R>,
+) {
+  const { id, revert } = session
+  yield* failed(BegunRevert.begin(id, revert, { snapshot: before, plan: files }))
+  yield* Effect.tapError((yield* Snapshot.Service).restore({ files }), () => BegunRevert.end(id))
+  const putBack = Effect.catch(undoBegun(session), (error) =>
+    Effect.logError("failed to put files back after a failed revert", { sessionID: id, error }),
+  )
+  const result = yield* Effect.onError(record, () => putBack)
+  yield* BegunRevert.end(id)
+  return result
+})
+
 export interface StageInput {
   readonly session: Info
   readonly messageID: SessionMessage.ID
@@ -69,6 +104,7 @@ export interface StageInput {
 export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, messageID, files = true }: StageInput) {
   const snapshots = yield* Snapshot.Service
   const events = yield* Event.Service
+  yield* undoBegun(session)
   yield* FileChanges.settle(session.id)
   const planned = yield* plan({ sessionID: session.id, messageID })
   const reverted = files ? yield* withoutIgnored(planned) : none
@@ -91,26 +127,30 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
     const message = "The current files could not be recorded, so the revert could not be undone"
     return yield* new Snapshot.SnapshotError({ operation: "capture", message })
   }
-
-  const putBack = Effect.catch(snapshots.restore({ files: allFrom(before, restored.keys()) }), (error) =>
-    Effect.logError("failed to put files back after a failed revert", { sessionID: session.id, error }),
-  )
-  yield* snapshots.restore({ files: restored })
-  return yield* Effect.onError(record, () => putBack)
+  return yield* changeFiles(session, { before, files: restored }, record)
 }, Effect.uninterruptible)
 
-export const clear = Effect.fn("SessionRevert.clear")(function* ({ id: sessionID, revert }: Info) {
+export const clear = Effect.fn("SessionRevert.clear")(function* (session: Info) {
+  yield* undoBegun(session)
+  const { id: sessionID, revert } = session
   if (!revert) return
   const { snapshot, files = [] } = revert
-  const paths = files.map(({ path }) => path)
-  if (snapshot && paths.length > 0) yield* (yield* Snapshot.Service).restore({ files: allFrom(snapshot, paths) })
-  yield* (yield* Event.Service).publish(RevertEvent.Cleared, { sessionID, timestamp: yield* DateTime.now })
+  const events = yield* Event.Service
+  const record = Effect.flatMap(DateTime.now, (timestamp) =>
+    events.publish(RevertEvent.Cleared, { sessionID, timestamp }),
+  )
+  if (!snapshot || files.length === 0) return yield* record
+  const before = yield* (yield* Snapshot.Service).capture()
+  const original = new Map(files.map(({ path }) => [path, snapshot]))
+  yield* changeFiles(session, { before, files: original }, record)
 }, Effect.uninterruptible)
 
 export const commit = Effect.fn("SessionRevert.commit")(function* ({
   id: sessionID,
   revert,
 }: Pick<Info, "id" | "revert">) {
+  // New work may build on what a revert has left that was cut short.
+  yield* BegunRevert.end(sessionID)
   if (!revert) return
   const data = { sessionID, timestamp: yield* DateTime.now, messageID: revert.messageID }
   yield* (yield* Event.Service).publish(RevertEvent.Committed, data)

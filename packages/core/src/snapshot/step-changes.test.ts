@@ -40,7 +40,9 @@ const step = Effect.fnUntraced(function* (before: Files) {
     revert: Effect.gen(function* () {
       yield* finish
       expect([...changes.values()].filter(({ open }) => open)).toEqual([])
-      const plan = RevertPlan.undoing([...changes.values()])
+      const same: RevertPlan.Same<string> = (from, to, files) =>
+        Effect.map(snapshots.compare(from, to), (changed) => files.filter((file) => !changed.includes(file)))
+      const plan = yield* RevertPlan.undoing([...changes.values()], same)
       return {
         files: Object.fromEntries(
           [...plan].map(([file, id]) => [file.slice(folder.length + 1), states[Number(id)]![file]]),

@@ -3,6 +3,7 @@
 // keep these changes, each in records of its own.
 import { basename, dirname, join } from "node:path"
 import { Effect, Exit, Semaphore } from "effect"
+import * as MovedIn from "../git/moved-in.ts"
 import * as EndNote from "../util/end-note.ts"
 import { realOrGiven } from "../util/real-path.ts"
 import { isTouchedSince } from "../util/touched.ts"
@@ -16,6 +17,8 @@ export interface Taken {
 
 export interface Change {
   readonly snapshot: string
+  /** Has the files as the tools left them. */
+  readonly until?: string | undefined
   /** Those that have changed since. Absolute. */
   readonly files: ReadonlyArray<string>
   /** Stored before tools act, and gone when they are done: they may change the files or, if `any`, others too. */
@@ -81,6 +84,8 @@ interface Stage {
   /** The files that tools have announced, by their paths; undefined for what may change any file. */
   readonly announced: Map<string, Announced> | undefined
   readonly others?: BesideCommands.Others | undefined
+  /** Ends what was begun for the files that tools have announced. */
+  readonly recorded: Array<() => void>
   isOpen: boolean
 }
 
@@ -107,7 +112,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
   })
 
   const begin = (callID: string, snapshot: string, { announced, others }: Pick<Stage, "announced" | "others">) => {
-    const stage: Stage = { callID, index: stages.length, snapshot, announced, others, isOpen: true }
+    const stage: Stage = { callID, index: stages.length, snapshot, announced, others, recorded: [], isOpen: true }
     stages.push(stage)
     return stage
   }
@@ -123,6 +128,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
   const close = Effect.fnUntraced(function* (stage: Stage, until: Taken | undefined) {
     const { announced, others } = stage
     if (others) BesideCommands.end(others)
+    for (const end of stage.recorded.splice(0)) end()
     if (!stage.isOpen || !until) return
     stage.isOpen = false
     const changed = yield* snapshots.compare(stage.snapshot, until.snapshot)
@@ -131,7 +137,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
     const files = announced
       ? yield* among(new Set(written), changed)
       : changed.filter((file) => !foreign.includes(file))
-    yield* store({ snapshot: stage.snapshot, files }, stage)
+    yield* store({ snapshot: stage.snapshot, until: until.snapshot, files }, stage)
   })
 
   const beginRunning = Effect.fnUntraced(function* (callID: string) {
@@ -169,6 +175,7 @@ export const make = ({ snapshots, opening, store }: Options) => {
         for (const [index, entries] of found.entries()) {
           stage.announced?.set(unknown[index]!, { entries, isWritten: false })
         }
+        stage.recorded.push(MovedIn.announce(found.flat()))
         yield* storeOpen(stage)
       }
       changedAt = Date.now()
@@ -236,7 +243,8 @@ const isRunning = ({ isOpen, announced }: Stage) => isOpen && !announced
  * since. Gives nothing where the files can't be looked at.
  */
 export const settle = Effect.fnUntraced(function* ({ snapshot, files, open }: Change, snapshots: Snapshots) {
-  const now = yield* snapshots.track
+  const recorded = MovedIn.announce(files)
+  const now = yield* Effect.ensuring(snapshots.track, Effect.sync(recorded))
   if (!open || !now) return undefined
   const changed = yield* snapshots.compare(snapshot, now)
   const own = open.any ? changed : yield* among(new Set(files), changed)

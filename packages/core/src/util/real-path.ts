@@ -28,6 +28,10 @@ export const realTarget = async (path: string, links = 0): Promise<string> => {
 /** For comparisons. What can't be followed can't be opened either, so its text will do. */
 export const realOrGiven = (path: string) => realTarget(path).catch(() => resolve(path))
 
+/** Everything below a folder, as permission patterns name it: tools go by where a file really lies. */
+export const contentsOf = async (folder: string) =>
+  [...new Set([folder, await realOrGiven(folder)])].map((each) => join(each, "*"))
+
 const readLink = (path: string) =>
   unlessMissing(lstat(path).then((info) => (info.isSymbolicLink() ? readlink(path) : undefined)))
 

@@ -3,7 +3,7 @@
 // is replaced is never missing where the disk has hard links.
 import { randomUUID } from "node:crypto"
 import { chmod, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
-import { sep } from "node:path"
+import { basename, dirname, join, sep } from "node:path"
 import { unlessMissing } from "./missing.ts"
 
 const folderOf = (path: Buffer) => path.subarray(0, Math.max(path.lastIndexOf("/"), path.lastIndexOf(sep)))
@@ -112,3 +112,17 @@ export const begin = (root: string, modeOf: (folder: Buffer) => number | undefin
 }
 
 export type Replacement = ReturnType<typeof begin>
+
+const leftover = /\.[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.(?:old|new)$/
+
+/** Deletes what an earlier process has left as it was killed while it replaced files below a folder. */
+export const sweep = async (root: string, paths: ReadonlyArray<string>) => {
+  const names = new Set(["", ...paths.map((path) => basename(path))])
+  for (const folder of new Set([root, ...paths.map(dirname)])) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!leftover.test(name) || !names.has(name.replace(leftover, ""))) continue
+      const info = await unlessMissing(lstat(join(folder, name)))
+      if (info && info.ctimeMs < performance.timeOrigin) await rm(join(folder, name), { force: true })
+    }
+  }
+}

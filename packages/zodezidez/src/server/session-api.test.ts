@@ -124,12 +124,13 @@ describe("prompts", () => {
   })
 
   it.each([
-    ["makes the same call again and again", { tool: "read", input: { path: "a.txt" } }, 11],
-    ["calls a tool that there is not", { tool: "fly", input: {} }, 10],
-  ])("stops a model that %s", async (_, call, requests) => {
+    ["makes the same call again and again", () => ({ tool: "read", input: { path: "a.txt" } }), 11, "nothing new"],
+    ["calls ever new tools that there are not", (index: number) => ({ tool: `fly${index}`, input: {} }), 10, "failed"],
+    ["fails in ever new ways", (index: number) => ({ tool: "read", input: { path: `no${index}` } }), 40, "failed"],
+  ])("stops a model that %s", async (_, call, requests, reason) => {
     const session = await start({ files: { "a.txt": "apple" } })
-    session.script(...Array.from({ length: 30 }, () => [call]))
-    const message = expect.stringContaining("brought nothing new")
+    session.script(...Array.from({ length: 50 }, (_, index) => [call(index)]))
+    const message = expect.stringContaining(reason)
     expect(await session.say("Go")).toMatchObject({ content: [], finish: "error", error: { message } })
     expect(session.model.requests).toHaveLength(requests)
   })

@@ -153,6 +153,36 @@ describe.each([
     expect(filesOf(directory)).toEqual(after)
   })
 
+  it("leaves what the agent has taken back itself, whatever the user makes of it", async () => {
+    const directory = projectWith({ edited: "1", put: "1", other: "1" })
+    const chat = await open(directory)
+    models.script([bash("echo debug >> edited; echo 2 > put; echo 2 > other")], [chat.write("made", "2")], done)
+    await chat.say("Debug")
+    models.script([bash("rm made; printf 1 > edited; printf 1 > put")], done)
+    await chat.say("Clean up")
+    writeFiles(directory, { made: "mine", put: "mine" })
+    expect(await chat.revert(0)).toBeUndefined()
+    expect(filesOf(directory)).toEqual({ edited: "1", put: "mine", other: "1", made: "mine" })
+  })
+
+  it("can take back again what a killed server was taking back, and undo it", async () => {
+    const names = Array.from({ length: 60 }, (_, index) => `${index}`)
+    const before = Object.fromEntries(names.map((name) => [name, "1"]))
+    const directory = projectWith(before)
+    const chat = await open(directory)
+    models.script([bash("for file in [0-9]*; do echo 2 > $file; done; echo 2 > made")], done)
+    await chat.say("Go")
+    const after = filesOf(directory)
+    chat.revert(0).catch(() => {})
+    await until(() => !existsSync(join(directory, "made")))
+    await server.stop("SIGKILL")
+    server = await startServer()
+    await chat.revert(0)
+    expect(filesOf(directory)).toEqual(before)
+    await chat.undo()
+    expect(filesOf(directory)).toEqual(after)
+  })
+
   it("takes back what a killed server was at, but for what the user has saved since", async () => {
     const directory = projectWith({ written: "1", ran: "1", removed: "1", both: "1", mine: "1" })
     const chat = await open(directory)

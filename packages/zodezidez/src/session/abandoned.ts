@@ -39,7 +39,9 @@ const storePatches = Effect.fnUntraced(function* (message: V1.WithParts) {
   const patches: Array<V1.Part> = []
   const left: Array<StepChanges.Change> = []
   for (const change of changes) {
-    const settled = change.open ? yield* StepChanges.settle(change, states) : { files: change.files, kept: [] }
+    const settled = change.open
+      ? yield* StepChanges.settle(change, states)
+      : { files: change.files, until: change.until, kept: [] }
     if (!settled) left.push(change)
     else if (settled.files.length + settled.kept.length > 0) {
       const ids = { id: V1.PartID.ascending(), sessionID, messageID }

@@ -72,6 +72,26 @@ it.effect("reads a long history whole, its newest part, and what follows the las
   ),
 )
 
+it.effect("reads a turn whose diffs are too long without them, and no more messages at once than wanted", () =>
+  withSession((sessions, sessionID) =>
+    Effect.gen(function* () {
+      const question = yield* sessions.updateMessage(userMessage(sessionID, { system: "Be brief" }))
+      const diffs = [{ file: "a", patch: "+\n".repeat(5_000_000), additions: 5_000_000, deletions: 0 }]
+      yield* sessions.updateMessage({ ...question, summary: { diffs } })
+      const answer = yield* sessions.updateMessage(assistantMessage(question))
+      for (const message of [question, answer]) {
+        yield* sessions.updatePart(partOf(message, { type: "text", text: "word ".repeat(1000) }))
+      }
+      const page = (maximumBytes: number, before?: string) =>
+        MessageV2.page({ sessionID, limit: 5, maximumBytes, before })
+      expect((yield* page(20_000)).items.map(({ info }) => info)).toEqual([question, answer])
+      const newest = yield* page(8000)
+      expect(ids(newest.items)).toEqual([answer.id])
+      expect(ids((yield* page(1, newest.cursor)).items)).toEqual([question.id])
+    }),
+  ),
+)
+
 it("refuses what is no cursor", () => {
   const position = { id: V1.MessageID.make("msg_1"), time: 5 }
   const text = MessageV2.cursor.encode(position)

@@ -1,6 +1,8 @@
 // Reads the messages of the first-generation engine with their parts. All writing goes through the session service.
 import * as Database from "@zodezidez/core/database"
+import { EventTable } from "@zodezidez/core/event/sql"
 import { MessageTable, PartTable, SessionTable } from "@zodezidez/core/session/sql"
+import { versionedType } from "@zodezidez/schema/event"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
 import type { EffectSQLiteDatabase } from "@zodezidez/sqlite-query/database"
@@ -38,13 +40,39 @@ export interface Page {
   readonly cursor?: string
 }
 
+/**
+ * The diffs of a turn may list tens of thousands of files, and those of earlier versions held hundreds of megabytes. A
+ * longer record is read without its diffs, since SQLite would hold up the whole server while it fetches the row.
+ */
+const MAX_RECORD_BYTES = 12_000_000
+/** The same for readers who don't want the diffs anyway. */
+const MAX_SHORT_BYTES = 64_000
+
+const { type, durable } = V1.Event.MessageUpdated
+const updated = versionedType(type, durable!.version)
+
 const prepare = (db: EffectSQLiteDatabase) => {
   const [session, message] = [sql.placeholder("session"), sql.placeholder("message")]
-  const messages = { id: MessageTable.id, time: MessageTable.time_created, data: MessageTable.data }
+  // The length is known without the row's text.
+  const bytes = sql<number>`octet_length(${MessageTable.data})`
+  const messages = {
+    id: MessageTable.id,
+    time: MessageTable.time_created,
+    bytes,
+    data: sql`case when ${bytes} <= ${sql.placeholder("most")} then ${MessageTable.data} end`.mapWith(
+      MessageTable.data,
+    ) as SQL<MessageData | null>,
+  }
   const parts = { id: PartTable.id, message: PartTable.message_id, session: PartTable.session_id, data: PartTable.data }
-  const before = (data: typeof MessageTable.data | SQL<MessageRow["data"]>) =>
-    db
-      .select({ ...messages, data })
+  return {
+    session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
+    message: db
+      .select(messages)
+      .from(MessageTable)
+      .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
+      .prepare(),
+    before: db
+      .select(messages)
       .from(MessageTable)
       .where(
         and(
@@ -54,18 +82,38 @@ const prepare = (db: EffectSQLiteDatabase) => {
       )
       .orderBy(desc(MessageTable.time_created), desc(MessageTable.id))
       .limit(sql.placeholder("limit"))
-      .prepare()
-  return {
-    session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
-    message: db
-      .select(messages)
-      .from(MessageTable)
-      .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
       .prepare(),
-    before: before(MessageTable.data),
-    beforeWithoutDiffs: before(
-      sql`json_replace(${MessageTable.data}, '$.summary.diffs', json('[]'))`.mapWith(MessageTable.data),
-    ),
+    /** A user's message as the log tells it without its diffs. */
+    logged: db
+      .select({ data: EventTable.data })
+      .from(EventTable)
+      .where(
+        and(
+          eq(EventTable.aggregate_id, session),
+          eq(EventTable.type, updated),
+          sql`case when octet_length(${EventTable.data}) <= ${MAX_SHORT_BYTES}
+            then ${EventTable.data} ->> '$.info.id' = ${message} and ${EventTable.data} ->> '$.info.role' = 'user' end`,
+        ),
+      )
+      .orderBy(desc(EventTable.seq))
+      .limit(1)
+      .prepare(),
+    withoutDiffs: db
+      .select({
+        data: sql`json_replace(${MessageTable.data}, '$.summary.diffs', json('[]'))`.mapWith(MessageTable.data),
+      })
+      .from(MessageTable)
+      .where(eq(MessageTable.id, message))
+      .prepare(),
+    /** How much the parts of each message come to in an answer. */
+    sizes: db
+      .select({ message: PartTable.message_id, bytes: sql<number>`sum(octet_length(${PartTable.data}) + 200)` })
+      .from(PartTable)
+      .where(sql`${PartTable.message_id} in (select value from json_each(${sql.placeholder("messages")}))`)
+      .groupBy(PartTable.message_id)
+      .prepare(),
+    /** Long records without their diffs, by id. Nothing else of a user's message ever changes. */
+    short: new Map<string, string>(),
     part: db
       .select(parts)
       .from(PartTable)
@@ -95,7 +143,8 @@ const statements = Effect.map(Database.Service, ({ db }) => {
 })
 
 type PartRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["parts"]["all"]>>[number]
-type MessageRow = Pick<typeof MessageTable.$inferSelect, "id" | "data">
+type MessageData = (typeof MessageTable.$inferSelect)["data"]
+type MessageRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["before"]["all"]>>[number]
 
 // The data of a row is parsed for this reader alone, and a long history has thousands of rows: it is not copied.
 const toPart = ({ id, message: messageID, session: sessionID, data }: PartRow) =>
@@ -108,15 +157,45 @@ const partsOf = Effect.fnUntraced(function* (messageIDs: ReadonlyArray<V1.Messag
   return groups
 }, Effect.orDie)
 
-const withParts = (sessionID: SessionID, rows: ReadonlyArray<MessageRow>) =>
-  Effect.map(partsOf(rows.map(({ id }) => id)), (parts) =>
-    rows.map(
-      ({ id, data }): V1.WithParts => ({
-        info: Object.assign(data, { id, sessionID }) as V1.Info,
-        parts: parts.get(id)!,
-      }),
-    ),
+const readWithoutDiffs = Effect.fnUntraced(function* (session: SessionID, message: V1.MessageID) {
+  const { short, logged, withoutDiffs } = yield* statements
+  const known = short.get(message)
+  if (known !== undefined) return JSON.parse(known) as MessageData
+  const event = yield* logged.get({ session, message })
+  const data = event ? (event.data.info as MessageData) : (yield* withoutDiffs.get({ message }))!.data
+  if (data.role === "user") short.set(message, JSON.stringify(data))
+  return data
+}, Effect.orDie)
+
+const withParts = Effect.fnUntraced(function* (sessionID: SessionID, rows: ReadonlyArray<MessageRow>) {
+  const parts = yield* partsOf(rows.map(({ id }) => id))
+  const long = new Map<string, MessageData>()
+  for (const { id, data } of rows) if (!data) long.set(id, yield* readWithoutDiffs(sessionID, id))
+  return rows.map(
+    ({ id, data }): V1.WithParts => ({
+      info: Object.assign(data ?? long.get(id)!, { id, sessionID }) as V1.Info,
+      parts: parts.get(id)!,
+    }),
   )
+})
+
+const dropDiffs = (message: V1.WithParts): V1.WithParts => {
+  const { info } = message
+  if (info.role !== "user" || !info.summary) return message
+  return { ...message, info: { ...info, summary: { ...info.summary, diffs: [] } } }
+}
+
+/** The first of the rows whose messages fit into so many bytes, and one in any case. */
+const fitting = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>, maximumBytes: number) {
+  const sizes = yield* (yield* statements).sizes.all({ messages: JSON.stringify(rows.map(({ id }) => id)) })
+  const parts = new Map(sizes.map(({ message, bytes }) => [message, bytes]))
+  let total = 0
+  const end = rows.findIndex(({ id, data, bytes }) => {
+    total += (data ? bytes : 0) + (parts.get(id) ?? 0)
+    return total > maximumBytes
+  })
+  return end === -1 ? rows : rows.slice(0, Math.max(1, end))
+}, Effect.orDie)
 
 /** The parts of a message in their order. */
 export const parts = (messageID: V1.MessageID) => Effect.map(partsOf([messageID]), (groups) => groups.get(messageID)!)
@@ -136,7 +215,7 @@ export const get = Effect.fn("MessageV2.get")(function* (input: {
   readonly messageID: V1.MessageID
 }) {
   const { sessionID: session, messageID: message } = input
-  const row = yield* Effect.orDie((yield* statements).message.get({ session, message }))
+  const row = yield* Effect.orDie((yield* statements).message.get({ session, message, most: MAX_RECORD_BYTES }))
   if (!row) return yield* new NotFoundError({ message: `Message not found: ${message}` })
   const [found] = yield* withParts(session, [row])
   return found!
@@ -149,19 +228,22 @@ export const page = Effect.fn("MessageV2.page")(function* (input: {
   readonly before?: string | undefined
   /** Leaves the list of each turn's changed files empty. */
   readonly withoutDiffs?: boolean | undefined
+  /** Ends the page early, after one message at least. */
+  readonly maximumBytes?: number | undefined
 }) {
-  const { sessionID: session, limit, before } = input
+  const { sessionID: session, limit, before, withoutDiffs = false, maximumBytes } = input
   const start = before === undefined ? { id: "", time: Number.MAX_SAFE_INTEGER } : cursor.decode(before)
   const read = yield* statements
-  const rows = yield* Effect.orDie(
-    (input.withoutDiffs ? read.beforeWithoutDiffs : read.before).all({ session, ...start, limit: limit + 1 }),
-  )
+  const most = withoutDiffs ? MAX_SHORT_BYTES : MAX_RECORD_BYTES
+  const rows = yield* Effect.orDie(read.before.all({ session, ...start, limit: limit + 1, most }))
   if (rows.length === 0 && !(yield* Effect.orDie(read.session.get({ session })))) {
     return yield* new NotFoundError({ message: `Session not found: ${session}` })
   }
-  const more = rows.length > limit
-  const kept = rows.slice(0, limit).reverse()
-  const items = yield* withParts(session, kept)
+  const wanted = rows.slice(0, limit)
+  const kept = (maximumBytes ? yield* fitting(wanted, maximumBytes) : wanted).toReversed()
+  const more = rows.length > kept.length
+  const found = yield* withParts(session, kept)
+  const items = withoutDiffs ? found.map(dropDiffs) : found
   return { items, more, ...(more && { cursor: cursor.encode(kept[0]!) }) } satisfies Page
 })
 

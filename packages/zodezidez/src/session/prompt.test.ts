@@ -316,7 +316,8 @@ it.live("names that are not known end the turn, and not the session", () =>
       expect(errors[1]).toMatch(/^Model not found: local\/none\./)
       reply({ text: "Yes" })
       expect(told(yield* say("Are you there?", { model: model("m") }))).toEqual(["Yes"])
-      expect(yield* messages).toHaveLength(3)
+      const stored = (yield* messages).map(({ info }) => info.role === "assistant" && (info.error?.data ?? "answered"))
+      expect(stored).toMatchObject([false, { message: errors[1] }, false, "answered"])
     }),
   ),
 )

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process"
-import { readFileSync, rmSync } from "node:fs"
+import { existsSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import * as Global from "@zodezidez/core/global"
@@ -37,6 +37,18 @@ it.live("takes messages and files back, and brings them again", () =>
       const unchanged = yield* sessions.get(sessionID)
       expect(yield* reverts.unrevert({ sessionID })).toEqual(unchanged)
       expect(yield* reverts.revert({ sessionID, messageID: Session.MessageID.ascending() })).toEqual(unchanged)
+    }),
+  ),
+)
+
+it.live("undoes a revert from before an update, whose record doesn't name the files", () =>
+  withTurns(({ sessions, reverts, sessionID, messages, files, write }) =>
+    Effect.gen(function* () {
+      const { revert } = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
+      yield* sessions.setRevert({ sessionID, revert: { messageID: revert!.messageID, snapshot: revert!.snapshot } })
+      write({ mine: "1" })
+      yield* reverts.unrevert({ sessionID })
+      expect(files()).toBe("a:2 b:2 mine:1")
     }),
   ),
 )
@@ -134,7 +146,7 @@ it.live("names the written files that no snapshot could bring back", () =>
         for (const [filepath, exists] of written) {
           const state = {
             status: "completed" as const,
-            input: {},
+            input: { content: "2" },
             output: "",
             title: "",
             metadata: { filepath, exists },
@@ -145,6 +157,12 @@ it.live("names the written files that no snapshot could bring back", () =>
         const { revert } = yield* reverts.revert({ sessionID, messageID: messages[2]!.id })
         const names = ["ignored.env", "submodule/file", "new.env"].map((name) => join(path, name))
         expect(new Set(revert?.unrestored)).toEqual(new Set([...names, join(outside, "known.txt")]))
+
+        // The records of the tools tell how to undo some of it, though not for ever.
+        yield* reverts.unrevert({ sessionID })
+        const undone = yield* reverts.revert({ sessionID, messageID: messages[2]!.id, records: true })
+        expect(undone.revert?.unrestored).not.toContain(join(path, "new.env"))
+        expect([existsSync(join(path, "new.env")), existsSync(join(path, "ignored.env"))]).toEqual([false, true])
 
         // The disk was full when a command ran: its changes have no names.
         yield* reverts.unrevert({ sessionID })

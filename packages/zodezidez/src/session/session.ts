@@ -100,6 +100,7 @@ export interface Interface {
   readonly addPermission: (input: SetPermissionInput) => Effect.Effect<void>
   readonly setRevert: (input: SetRevertInput) => Effect.Effect<void>
   readonly clearRevert: (id: SessionID) => Effect.Effect<void>
+  /** This is no activity: the update time stays, and with it the session's place in lists. */
   readonly setSummary: (input: {
     readonly sessionID: SessionID
     readonly summary: NonNullable<Info["summary"]>
@@ -315,7 +316,7 @@ const make = Effect.gen(function* () {
       patch(sessionID, { ...(revert && { revert }), ...(summary && { summary }) }),
     ),
     clearRevert: Effect.fn("Session.clearRevert")((id) => patch(id, { revert: undefined })),
-    setSummary: Effect.fn("Session.setSummary")(({ sessionID, summary }) => patch(sessionID, { summary })),
+    setSummary: Effect.fn("Session.setSummary")(({ sessionID, summary }) => patch(sessionID, { summary }, {})),
     setWorkspace: Effect.fn("Session.setWorkspace")(({ sessionID, workspaceID }) => patch(sessionID, { workspaceID })),
 
     addMessage,

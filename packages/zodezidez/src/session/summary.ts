@@ -12,6 +12,7 @@ import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Snapshot from "../snapshot/index.ts"
 import { unquoteGitPath } from "./git-path.ts"
 import * as MessageV2 from "./message-v2.ts"
+import * as SessionRunState from "./run-state.ts"
 import { MessageID, SessionID } from "./schema.ts"
 import * as Session from "./session.ts"
 
@@ -31,6 +32,13 @@ export interface Interface {
   readonly computeDiff: (input: { readonly messages: ReadonlyArray<V1.WithParts> }) => Effect.Effect<Changes>
 }
 
+const none = { additions: 0, deletions: 0, files: 0 }
+
+/** A longer record is not made anew after each step, but when the session rests, or once a minute. */
+const MAX_LIVE_LENGTH = 100_000
+const lengthOf = (changes: Changes) =>
+  changes.reduce((sum, { file = "", patch = "" }) => sum + file.length + patch.length + 80, 0)
+
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/SessionSummary") {}
 
 const make = Effect.gen(function* () {
@@ -39,6 +47,7 @@ const make = Effect.gen(function* () {
   const events = yield* EventV2Bridge.Service
   const sessions = yield* Session.Service
   const snapshots = yield* Snapshot.Service
+  const runs = yield* SessionRunState.Service
   const turns = yield* KeyedMutex.make
   const read = Effect.provideService(Database.Service, database)
 
@@ -57,41 +66,71 @@ const make = Effect.gen(function* () {
       Effect.catchTag("NotFoundError", () => Effect.undefined),
     )
 
+  /** The turns whose records are long. */
+  const long = new Set<MessageID>()
+  /** Those of them whose next record is put off. */
+  const due = new Set<MessageID>()
+
+  const isBusy = (sessionID: SessionID) => Effect.isFailure(runs.assertNotBusy(sessionID))
+  const rest = Effect.fnUntraced(function* (sessionID: SessionID) {
+    for (let waits = 0; waits < 600 && (yield* isBusy(sessionID)); waits++) yield* Effect.sleep("100 millis")
+  })
+
+  /** Tells whether the record is kept now. One that is too long for a session at work is not, unless it is due. */
+  const record = Effect.fnUntraced(
+    function* ({ sessionID, messageID }: Parameters<Interface["summarize"]>[0], isDue: boolean) {
+      const { workspaceID } = yield* sessions.get(sessionID)
+      const turn: Array<V1.WithParts> = []
+      const visit = (message: V1.WithParts) => {
+        const { info } = message
+        if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
+        return info.id === messageID
+      }
+      yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
+      if (turn.at(-1)?.info.role !== "user") return true
+      const diffs = yield* computeDiff({ messages: turn.reverse() })
+      if (!isDue && lengthOf(diffs) > MAX_LIVE_LENGTH && (yield* isBusy(sessionID))) return false
+      // Everybody else gets a turn before a long list is written.
+      yield* Effect.yieldNow
+
+      const store = Effect.gen(function* () {
+        // Of a session that has moved meanwhile, another server may write the history.
+        if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) return
+        // A revert may have removed the message meanwhile.
+        const message = yield* userMessage(sessionID, messageID)
+        // The changes hold whole files, and each update of the message is kept as an event.
+        if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return
+        yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
+      })
+      yield* database.db.transaction(() => store, { behavior: "immediate" })
+      return true
+    },
+    (work, { sessionID }) => turns.withLock(sessionID)(work),
+  )
+
   return Service.of({
-    summarize: Effect.fn("SessionSummary.summarize")(
-      function* ({ sessionID, messageID }) {
-        // Only a revert has changes to show on the session itself, and it may have come since the step ended.
-        const { revert, workspaceID } = yield* sessions.get(sessionID)
-        if (!revert) {
-          yield* sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } })
-          yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
-        }
-        if ((yield* config.get()).snapshot === false) return
+    summarize: Effect.fn("SessionSummary.summarize")(function* (turn) {
+      const { sessionID, messageID } = turn
+      // Only a revert has changes to show on the session itself, and it may have come since the step ended.
+      const { revert, summary } = yield* sessions.get(sessionID)
+      if (!revert) {
+        if (!isDeepStrictEqual(summary, none)) yield* sessions.setSummary({ sessionID, summary: none })
+        yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
+      }
+      if ((yield* config.get()).snapshot === false) return
 
-        const turn: Array<V1.WithParts> = []
-        const visit = (message: V1.WithParts) => {
-          const { info } = message
-          if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
-          return info.id === messageID
-        }
-        yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
-        if (turn.at(-1)?.info.role !== "user") return
-        const diffs = yield* computeDiff({ messages: turn.reverse() })
-
-        const store = Effect.gen(function* () {
-          // Of a session that has moved meanwhile, another server may write the history.
-          if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) return
-          // A revert may have removed the message meanwhile.
-          const message = yield* userMessage(sessionID, messageID)
-          // The changes hold whole files, and each update of the message is kept as an event.
-          if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return
-          yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
-        })
-        yield* database.db.transaction(() => store, { behavior: "immediate" })
-      },
-      Effect.orDie,
-      (work, { sessionID }) => turns.withLock(sessionID)(work),
-    ),
+      if (due.has(messageID)) return
+      if (!long.has(messageID) && (yield* record(turn, false))) return
+      long.add(messageID)
+      // A step that has ended meanwhile may wait already.
+      if (due.has(messageID)) return
+      due.add(messageID)
+      yield* Effect.ensuring(
+        rest(sessionID),
+        Effect.sync(() => due.delete(messageID)),
+      )
+      yield* record(turn, true)
+    }, Effect.orDie),
 
     diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
       if (!messageID) return []
@@ -108,5 +147,5 @@ export const layer = Layer.effect(Service, make)
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, Database.node, EventV2Bridge.node, Session.node, Snapshot.node],
+  deps: [Config.node, Database.node, EventV2Bridge.node, Session.node, SessionRunState.node, Snapshot.node],
 })

@@ -168,6 +168,25 @@ layer(Layer.merge(services, Logger.layer([])), { excludeTestServices: true })("S
     }).pipe(inProject(path, { directory: join(path, "app") }))
   })
 
+  it.effect("describes every change, with as many whole patches as one record holds, those of edits first", () => {
+    const { path, write } = repository({ "src/edited": "1\n" })
+    return Effect.gen(function* () {
+      const snapshot = yield* Snapshot.Service
+      const from = yield* snapshot.track()
+      const installed = Array.from({ length: 20 }, (_, n) => [`lib/${n + 10}`, "line\n".repeat(8000)])
+      write({ ...Object.fromEntries(installed), "lib/0.lock": "x\n".repeat(300_000), "src/edited": "2\n" })
+      const changes = yield* snapshot.diffFull(from!, (yield* snapshot.track())!)
+      expect(changes.map(({ additions }) => additions)).toEqual([300_000, ...installed.map(() => 8000), 1])
+      const shown = changes.filter(({ patch }) => patch !== "")
+      expect(shown.map(({ file }) => file)).toEqual([...installed.slice(0, 10).map(([name]) => name), "src/edited"])
+      for (const { patch = "", additions } of shown) expect(patch.match(/^\+(?!\+)/gm)).toHaveLength(additions)
+
+      const text = yield* snapshot.diff(from!)
+      expect(text.length).toBeLessThan(500_000)
+      expect(text.endsWith("\n+line")).toBe(true)
+    }).pipe(inProject(path))
+  })
+
   it.effect(
     "finds earlier snapshots after the project's identity has changed, and gets over an interrupted start",
     () => {

@@ -7,14 +7,16 @@ import * as Git from "@zodezidez/core/git"
 import { holdsHome } from "@zodezidez/core/git/own-folders"
 import { locate } from "@zodezidez/core/git/snapshot-directory"
 import * as Expiry from "@zodezidez/core/git/snapshot-expiry"
+import { MAX_PATCHES_BYTES } from "@zodezidez/core/git/tree-diff"
 import * as Global from "@zodezidez/core/global"
 import * as BesideCommands from "@zodezidez/core/snapshot/beside-commands"
+import type * as RevertPlan from "@zodezidez/core/snapshot/revert-plan"
 import { AbsolutePath, type RelativePath } from "@zodezidez/schema/base"
 import * as FileDiff from "@zodezidez/schema/file-diff"
 import { Cache, Context, Effect, Exit, Layer, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { MAX_PATCH_BYTES, PATCH_CONTEXT_LINES } from "../git/patch.ts"
+import { PATCH_CONTEXT_LINES } from "../git/patch.ts"
 import * as Project from "../project/project.ts"
 import { filePatch } from "./file-patch.ts"
 import { absolutePath, isInScope, planRevert, relativePath, scopeOf } from "./paths.ts"
@@ -59,13 +61,24 @@ export interface Interface {
   readonly patch: (hash: string, until?: string) => Effect.Effect<Patch>
   /** Puts every file below the instance's directory back. Those that the snapshot doesn't have stay. */
   readonly restore: (hash: string) => Effect.Effect<void>
-  /** Puts files back to what they were before the first patch that names them, and deletes those that were not there. */
-  readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<Reverted, RevertError>
+  /**
+   * Puts files back to what they were before the first patch that names them, and deletes those that were not there. `begin`
+   * is told of the snapshot before the first file changes.
+   */
+  readonly revert: (
+    patches: ReadonlyArray<Patch>,
+    begin?: (snapshot: string) => Effect.Effect<void, Error>,
+  ) => Effect.Effect<Reverted, RevertError>
+  /** Those of the files that are the same in two snapshots. What can't be told is none. */
+  readonly same: RevertPlan.Same<string>
   /** Those of a patch's files that its snapshot can't bring back: it doesn't have them, or the instance is elsewhere. */
   readonly lacking: (patch: Patch) => Effect.Effect<ReadonlyArray<string>>
-  /** What changed in the whole checkout since a snapshot, as one text. */
+  /** What changed in the whole checkout since a snapshot, as one text: as many whole patches as one record holds. */
   readonly diff: (hash: string) => Effect.Effect<string>
-  /** How each file below the instance's directory changed between two snapshots. */
+  /**
+   * How each file below the instance's directory changed between two snapshots. Beyond what one record holds, the patches
+   * are empty.
+   */
   readonly diffFull: (from: string, to: string) => Effect.Effect<ReadonlyArray<FileDiff.Info>>
 }
 
@@ -177,7 +190,8 @@ const make = Effect.gen(function* () {
       ...comparison,
       paths: yield* changedFiles(comparison),
       context: PATCH_CONTEXT_LINES,
-      maximumFileBytes: MAX_PATCH_BYTES,
+      // A larger file would take the room of all the others.
+      maximumFileBytes: MAX_PATCHES_BYTES,
     })
     return differences.map((difference): FileDiff.Info => {
       const { path, additions, deletions, status } = difference
@@ -203,6 +217,7 @@ const make = Effect.gen(function* () {
         const { repository } = yield* findRepository
         const to = yield* until === undefined ? capture(repository) : treeOf(until)
         const files = yield* changedFiles({ repository, from, to })
+        yield* Effect.yieldNow
         return { hash, files: files.map((path) => absolutePath(repository.worktree, path)) }
       }).pipe(
         Effect.catch((error) =>
@@ -220,7 +235,7 @@ const make = Effect.gen(function* () {
       }).pipe(Effect.catch((error) => Effect.logError("failed to restore snapshot", { snapshot: hash, error })))
     }),
 
-    revert: Effect.fn("Snapshot.revert")(function* (patches) {
+    revert: Effect.fn("Snapshot.revert")(function* (patches, begin = () => Effect.void) {
       const { worktree } = yield* instance
       const files = [...new Set(patches.flatMap((patch) => patch.files))]
       // Without snapshots, what a revert takes away could not be brought back.
@@ -228,6 +243,7 @@ const make = Effect.gen(function* () {
       if (files.length === 0) return { snapshot: yield* track(), unrestored: files }
       return yield* Effect.gen(function* () {
         const { repository, hash: snapshot } = yield* take
+        yield* begin(snapshot)
         const { plan, found } = yield* inspect(repository, patches)
         // The new snapshot leaves out what the project ignores by now, so such a file could not be brought back again.
         const kept = yield* Effect.filter([...(yield* ignoredAmong([...plan.keys()]))], (path) =>
@@ -243,7 +259,7 @@ const make = Effect.gen(function* () {
       }).pipe(
         Effect.mapError((error) => {
           const { message } = error
-          if (error._tag === "Git.OperationError" && error.files)
+          if (error instanceof Git.OperationError && error.files)
             return new RevertError({ message, files: error.files })
           const names = files.map((file) => relativePath(worktree, file))
           return new RevertError({
@@ -253,6 +269,18 @@ const make = Effect.gen(function* () {
         }),
       )
     }),
+
+    same: Effect.fn("Snapshot.same")((from, to, files) =>
+      Effect.gen(function* () {
+        const { repository } = yield* findRepository
+        const changed = new Set(yield* git.tree.files({ repository, from: yield* treeOf(from), to: yield* treeOf(to) }))
+        return files.filter((file) => !changed.has(relativePath(repository.worktree, file)))
+      }).pipe(
+        Effect.catch((error) =>
+          Effect.as(Effect.logWarning("failed to compare files", { from, to, error }), [] as ReadonlyArray<string>),
+        ),
+      ),
+    ),
 
     lacking: Effect.fn("Snapshot.lacking")((patch) =>
       Effect.gen(function* () {
@@ -276,7 +304,7 @@ const make = Effect.gen(function* () {
         const from = yield* treeOf(hash)
         const { repository } = yield* findRepository
         const to = yield* capture(repository)
-        return (yield* git.tree.patch({ repository, from, to, maximumFileBytes: MAX_PATCH_BYTES })).trim()
+        return (yield* git.tree.patch({ repository, from, to, maximumFileBytes: MAX_PATCHES_BYTES })).trim()
       }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("failed to get diff", { hash, error }), ""))),
     ),
 

@@ -8,7 +8,7 @@ import { Schema } from "effect"
 const isTree = Schema.is(TreeID)
 
 // Where "/" separates, a backslash is part of a name.
-const withSlashes = (path: string) => path.split(sep).join("/")
+const withSlashes = (path: string) => (sep === "/" ? path : path.split(sep).join("/"))
 
 export const relativePath = (worktree: string, path: string) => withSlashes(relative(worktree, path)) as RelativePath
 

@@ -10,7 +10,7 @@ const list = (files: readonly string[]) =>
 
 /** For a revert that has failed as a whole. */
 export const cancelledText = (files: readonly string[]) =>
-  `Не удалось записать файлы: ${list(files)}. Откат отменён, чат и файлы не изменились.`
+  `Не удалось записать файлы${files.length > 0 ? `: ${list(files)}` : ""}. Откат отменён, чат и файлы не изменились.`
 
 /** For a revert that has succeeded otherwise. After a killed server, a file may be named that only the user has changed. */
 export const leftText = (files: readonly string[]) =>

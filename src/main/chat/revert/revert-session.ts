@@ -1,19 +1,17 @@
-// Takes a chat back to one of its messages: the server reverts the session and its snapshot, then the host undoes the
-// agent's file changes that have survived that.
+// Takes a chat back to one of its messages. All of it is the server's work: the messages, the snapshots, and what only the
+// records of the agent's tools tell.
 import { relative } from "node:path"
 import { contains } from "@zodezidez/core/util/path"
 import type { RevertResult } from "../../../bridge/records/chat.ts"
 import type { ResolvedWorkspace } from "../../../bridge/records/workspace.ts"
+import type { DiagnosticCode } from "../../diagnostics/names.ts"
 import { diagnosticPathFingerprint, type WriteDiagnostic } from "../../diagnostics/record.ts"
-import { readAnswer, readJson, request, requestJson, type ServerAddress } from "../../server/request.ts"
+import { readAnswer, readJson, request, type ServerAddress } from "../../server/request.ts"
 import { sessionPath } from "../client/answers.ts"
-import { listSessionMessages } from "../client/messages.ts"
 import { getSessionRevertMessageID, hasSessionID } from "../model/chat-info.ts"
-import type { ServerMessage } from "../model/chat-message.ts"
-import { fieldsOf, type Loose, recordOf, stringOf, textOf, textsOf } from "../model/loose.ts"
+import { toServerMessage } from "../model/chat-message.ts"
+import { fieldsOf, recordsOf, textOf, textsOf } from "../model/loose.ts"
 import { CHANGED_BY_COMMANDS, cancelledText, leftText } from "./not-restored.ts"
-import { type Report, rollBackFiles } from "./rollback.ts"
-import { toolChanges } from "./tool-changes.ts"
 
 export interface RevertInput extends ResolvedWorkspace {
   readonly sessionID: string
@@ -21,39 +19,35 @@ export interface RevertInput extends ResolvedWorkspace {
   readonly partID?: string | undefined
 }
 
-const firstTextPartID = (message: ServerMessage | undefined) =>
-  textOf(message?.parts.find((part) => part.type === "text" && textOf(part.id) && textOf(part.text))?.id)
-
-/** The messages and parts that come before the point of an earlier revert. The others are undone already. */
-function upTo(messages: readonly ServerMessage[], { messageID, partID }: Loose): readonly ServerMessage[] {
-  const end = messages.findIndex(({ info }) => info.id === messageID)
-  const cut = messages[end]
-  if (!cut) return []
-  const parts = cut.parts.slice(0, Math.max(0, partID ? cut.parts.findIndex(({ id }) => id === partID) : 0))
-  return [...messages.slice(0, end), { ...cut, parts }]
+/** Undefined for a message that the server doesn't have. */
+async function findMessage(server: ServerAddress, { sessionID, messageID, directory }: RevertInput) {
+  const path = sessionPath(sessionID, `/message/${encodeURIComponent(messageID)}`)
+  const response = await request(server, path, { query: { directory } })
+  if (response.status !== 404) return toServerMessage(fieldsOf(await readAnswer(response, server)))
+  await response.body?.cancel()
+  return undefined
 }
 
 export async function revertSession(
   server: ServerAddress,
-  { workspace, directory, sessionID, messageID, partID }: RevertInput,
+  input: RevertInput,
   writeDiagnostic: WriteDiagnostic,
 ): Promise<RevertResult> {
-  const report: Report = (code, path, count = 1) => {
+  const { directory, sessionID, messageID } = input
+  const report = (code: DiagnosticCode, path = directory, count = 1) => {
     if (process.env.RADAD_DEBUG_REVERT !== "1") return
     writeDiagnostic({ event: "agent", code, directoryFingerprint: diagnosticPathFingerprint(path), count })
   }
 
-  const { items: history } = await listSessionMessages(server, sessionID, { limit: 0 })
-  const start = history.findIndex(({ info }) => info.id === messageID)
-  if (start < 0) report("revert-message-boundary-missing", directory, history.length)
-  const reverted = start < 0 ? [] : history.slice(start)
-  report("revert-prepared", directory, toolChanges(reverted).length)
+  const message = await findMessage(server, input)
+  if (!message) report("revert-message-boundary-missing")
+  const text = message?.parts.find((part) => part.type === "text" && textOf(part.id) && textOf(part.text))
+  report("revert-prepared")
 
-  const body = { messageID, partID: partID ?? firstTextPartID(reverted[0]) }
   const response = await request(server, sessionPath(sessionID, "/revert"), {
     method: "POST",
     query: { directory },
-    body,
+    body: { messageID, partID: input.partID ?? textOf(text?.id), records: true },
   })
   const failure = response.ok ? {} : fieldsOf(await readJson(response.clone(), server))
   if (failure._tag === "SessionRevertError") throw new Error(cancelledText(textsOf(failure.files)))
@@ -62,26 +56,11 @@ export async function revertSession(
   const revertMessageID = getSessionRevertMessageID(session)
   if (!revertMessageID) throw new Error("Сервер не подтвердил восстановление сообщения")
 
-  const { diff, unrestored, previous } = fieldsOf(session.revert)
-  const standing = recordOf(previous)
-  let left = textsOf(unrestored)
-  // The files of an SSH project lie on another machine, even when this one has the same path.
-  if (workspace.kind === "local") {
-    const changes = toolChanges(standing ? upTo(reverted, standing) : reverted)
-    const rollBack = rollBackFiles(directory, changes, stringOf(diff) ?? "", report)
-    const { count, complete } = await rollBack.catch(async (error) => {
-      // The server finds the files of the earlier revert as they were.
-      const back = standing && { messageID: standing.messageID, partID: standing.partID }
-      await requestJson(server, sessionPath(sessionID, back ? "/revert" : "/unrevert"), {
-        method: "POST",
-        query: { directory },
-        body: back,
-      })
-      throw error
-    })
-    left = left.filter((file) => !complete.has(file))
-    report("revert-completed", directory, count)
-  }
+  const { patches, unrestored } = fieldsOf(session.revert)
+  const left = textsOf(unrestored)
+  for (const file of left) report("revert-file-skipped-patch-mismatch", file)
+  const restored = recordsOf(patches).flatMap(({ files }) => textsOf(files).filter((file) => !left.includes(file)))
+  report("revert-completed", directory, restored.length)
   const names = left.map((file) =>
     contains(directory, file) ? relative(directory, file) || CHANGED_BY_COMMANDS : file,
   )

@@ -40,6 +40,7 @@ export async function startScriptedServer() {
     "GET /api/health": { body: { healthy: true } },
     "GET /config": { body: {} },
     "GET /global/config": { body: {} },
+    "GET /path": { body: { worktree: "/" } },
     "GET /session/status": { body: {} },
     // The chat that tests open unless they say otherwise.
     "GET /session/ses_1": { body: { id: "ses_1" } },

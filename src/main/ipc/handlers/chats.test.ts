@@ -187,20 +187,31 @@ describe("a project's rules", () => {
   })
 })
 
-it("a further revert leaves what the user has made since the one before it", async () => {
+it("a revert is the server's work, and names the files on which something may be left", async () => {
   const { page, server, chat } = await startChatHost()
   const { directory } = chat.workspace
-  writeFileSync(join(directory, "first"), "")
-  writeFileSync(join(directory, "second"), "")
-  const turn = (id: string, name: string) => {
-    const metadata = { exists: false, filepath: join(directory, name) }
-    return { info: { id }, parts: [{ type: "tool", tool: "write", state: { input: { content: "" }, metadata } }] }
+  const parts = [
+    { type: "file", id: "prt_1" },
+    { type: "text", id: "prt_2", text: "Сделай" },
+  ]
+  server.routes["GET /session/ses_1/message/msg_1"] = { body: { info: { id: "msg_1" }, parts } }
+  const unrestored = [join(directory, "a.env"), "/elsewhere/b", directory]
+  server.routes["POST /session/ses_1/revert"] = { body: { id: "ses_1", revert: { messageID: "msg_1", unrestored } } }
+  expect(await page.request("chat:revert", { ...chat, messageID: "msg_1" })).toEqual({
+    revertMessageID: "msg_1",
+    warning:
+      "Чат откачен, но в этих файлах могли остаться изменения модели: a.env, /elsewhere/b, все, которые меняли команды.",
+  })
+  const [{ body }] = server.asked("POST /session/ses_1/revert") as [ScriptedRequest]
+  expect(body).toEqual({ messageID: "msg_1", partID: "prt_2", records: true })
+
+  server.routes["POST /session/ses_1/revert"] = {
+    status: 500,
+    body: { _tag: "SessionRevertError", message: "Failed", files: ["a.txt"] },
   }
-  server.routes["GET /session/ses_1/message"] = { body: [turn("msg_1", "first"), turn("msg_2", "second")] }
-  const revert = { messageID: "msg_1", previous: { messageID: "msg_2" } }
-  server.routes["POST /session/ses_1/revert"] = { body: { id: "ses_1", revert } }
-  await page.request("chat:revert", { ...chat, messageID: "msg_1" })
-  expect(readdirSync(directory)).toEqual(["second"])
+  await expect(page.request("chat:revert", { ...chat, messageID: "msg_1" })).rejects.toThrow(
+    "Не удалось записать файлы: a.txt. Откат отменён, чат и файлы не изменились.",
+  )
 })
 
 describe("an SSH project", () => {

@@ -1,8 +1,9 @@
 // An SSH project is served by the SSH side alone, even where its path also exists on this machine.
-import { repository } from "@zodezidez/core/testing/git-repository"
+import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { expect, test } from "vitest"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
 import { createApprovalModes } from "../../chat/approval/approval-mode.ts"
+import { createRememberedRules } from "../../chat/approval/remembered-rules.ts"
 import { localGit } from "../../git/local-git.ts"
 import { localFiles } from "../../project-files/local-files.ts"
 import { createTerminals } from "../../terminals/terminals.ts"
@@ -28,7 +29,11 @@ const needs = {
   shell,
   sshWorkspaces,
   workspaces: createWorkspaces({ sshWorkspaces, writeDiagnostic }),
-  worktrees: createWorktrees({ terminals: createTerminals(), approvalModes: createApprovalModes(), writeDiagnostic }),
+  worktrees: createWorktrees({
+    terminals: createTerminals(),
+    approvalModes: createApprovalModes(createRememberedRules(temporaryFolder({}))),
+    writeDiagnostic,
+  }),
   servers: { openProject: () => Promise.reject(new Error("No server is to be started")) },
 }
 registerIpc(shell, [fileHandlers(needs), gitHandlers(needs), worktreeHandlers(needs), browserHandlers(needs)])

@@ -44,5 +44,9 @@ export const SummarizePayload = Schema.Struct({ ...Prompt.ModelRef.fields, auto:
 export const PromptPayload = Prompt.PromptInput.mapFields(Struct.omit(["sessionID"]))
 export const CommandPayload = Prompt.CommandInput.mapFields(Struct.omit(["sessionID"]))
 export const ShellPayload = Prompt.ShellInput.mapFields(Struct.omit(["sessionID"]))
-export const RevertPayload = Schema.Struct({ messageID: MessageID, partID: optional(Session.PartID) })
+export const RevertPayload = Schema.Struct({
+  messageID: MessageID,
+  partID: optional(Session.PartID),
+  records: optional(Schema.Boolean),
+})
 export const PermissionResponsePayload = Schema.Struct({ response: Reply })

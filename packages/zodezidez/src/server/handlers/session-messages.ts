@@ -9,6 +9,9 @@ import { badRequest } from "../errors.ts"
 import type { MessagesQuery } from "../groups/session-input.ts"
 import { view } from "./session-view.ts"
 
+/** Clients read a page as a whole, and a few messages may hold many attachments. */
+const MAX_PAGE_BYTES = 15_000_000
+
 type Range = Pick<typeof MessagesQuery.Type, "limit" | "before">
 
 const checkRange = ({ limit, before }: Range) => {
@@ -37,7 +40,8 @@ export const answerMessages = Effect.fnUntraced(function* (
   const { limit, before } = range
   const sessions = yield* Session.Service
   const all = Effect.map(sessions.messages({ sessionID }), (items): MessageV2.Page => ({ items, more: false }))
-  const { items, cursor } = yield* view(sessionID, limit ? MessageV2.page({ sessionID, limit, before }) : all)
+  const page = (limit: number) => MessageV2.page({ sessionID, limit, before, maximumBytes: MAX_PAGE_BYTES })
+  const { items, cursor } = yield* view(sessionID, limit ? page(limit) : all)
   // They go out as they are stored: one old record that no longer fits its schema would hide the whole chat.
   return HttpServerResponse.jsonUnsafe(items, { headers: limit && cursor ? nextPage(request, limit, cursor) : {} })
 })

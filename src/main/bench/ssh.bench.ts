@@ -6,7 +6,7 @@ import { localGit } from "../git/local-git.ts"
 import { createLocalServer } from "../server/local-server.ts"
 import { testNeeds } from "../server/testing/needs.ts"
 import { connectedClient, withConnection } from "../ssh/connection/connection.ts"
-import { exec } from "../ssh/connection/exec.ts"
+import { bareCommand } from "../ssh/testing/bare-command.ts"
 import { testService } from "../ssh/testing/service.ts"
 import { hasSshd, NO_SSHD, startTestHost } from "../ssh/testing/test-host.ts"
 import { connectRequest } from "../ssh/workspaces/request.ts"
@@ -45,11 +45,7 @@ export const bench: Bench = async () => {
     const first = Math.round(performance.now() - begin)
     await service.stop()
     const [remoteStart = 0, localStart = 0, connecting = 0] = await measure(
-      [
-        startRemote,
-        () => local.ensureLocalServer(),
-        () => withConnection(connectedClient(access), (open) => exec(open, "true")),
-      ],
+      [startRemote, () => local.ensureLocalServer(), () => withConnection(connectedClient(access), bareCommand)],
       () => Promise.all([service.stop(), local.stopServer()]),
     )
 
@@ -59,7 +55,7 @@ export const bench: Bench = async () => {
     const [remoteReview = 0, localReview = 0, command = 0] = await measure([
       git.review,
       localGit(repo.path).review,
-      () => exec(open, "true"),
+      () => bareCommand(open),
     ])
     return [
       { what: "SSH, first start with the upload", value: first },

@@ -57,18 +57,20 @@ export async function listGitCommitPage(repository: Repository, offset: number):
   }
 }
 
-export async function listGitOutgoing(repository: Repository): Promise<GitOutgoing | undefined> {
-  const [branch, upstream] = await Promise.all([currentBranch(repository), upstreamBranch(repository)])
-  if (!branch || !upstream) return undefined
-  const { stdout } = await repository.run([...LOG, "-n", String(GIT_COMMIT_PAGE_SIZE), "@{upstream}..HEAD", "--"])
-  const commits = gitCommits(stdout.toString()).filter(isListed)
-  return commits.length > 0 ? { branch, upstream, commits } : undefined
-}
-
-/** Without an upstream every commit is unpushed. */
-export async function gitHasUnpushedCommits(repository: Repository): Promise<boolean> {
-  const count = await repository.line("rev-list", "--count", "@{upstream}..HEAD")
-  return count ? Number(count) > 0 : (await repository.line("rev-parse", "--verify", "HEAD")) !== ""
+/** What HEAD has beyond its upstream. Without an upstream every commit is unpushed, and none is listed. */
+export async function listGitUnpushed(
+  repository: Repository,
+): Promise<{ hasUnpushedCommits: boolean; outgoing?: GitOutgoing }> {
+  const upstream = await upstreamBranch(repository)
+  const log =
+    upstream && (await repository.run([...LOG, "-n", String(GIT_COMMIT_PAGE_SIZE), "@{upstream}..HEAD", "--"]))
+  if (!log || log.exitCode > 0) {
+    return { hasUnpushedCommits: (await repository.line("rev-parse", "--verify", "HEAD")) !== "" }
+  }
+  const unpushed = gitCommits(log.stdout.toString())
+  const commits = unpushed.filter(isListed)
+  const branch = commits.length > 0 && (await currentBranch(repository))
+  return { hasUnpushedCommits: unpushed.length > 0, ...(branch && { outgoing: { branch, upstream, commits } }) }
 }
 
 export async function showCommitFile(repository: Repository, { commitID, path }: GitCommitFileRef) {

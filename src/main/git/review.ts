@@ -1,7 +1,7 @@
 // The review of a repository: its changed files without their patches, and one file's patch when it is asked for.
 import type { GitReview, GitReviewFile, GitReviewFileRef, GitSection } from "../../bridge/records/git.ts"
 import { readBasis } from "./basis.ts"
-import { gitHasUnpushedCommits, listGitCommitPage, listGitOutgoing } from "./history.ts"
+import { listGitCommitPage, listGitUnpushed } from "./history.ts"
 import { patchLines } from "./patch.ts"
 import type { Repository } from "./repository.ts"
 import {
@@ -47,14 +47,13 @@ export async function listGitReview(repository: Repository): Promise<GitReview> 
       .filter((entry) => gitPreviewAvailable(entry, section))
       .map((entry) => reviewFile(entry, section, counts.get(entry.path)))
   }
-  const [staged, changes, { commits, hasMore }, outgoing, hasUnpushedCommits] = await Promise.all([
+  const [staged, changes, { commits, hasMore }, unpushed] = await Promise.all([
     filesOf("staged"),
     filesOf("changes"),
     listGitCommitPage(repository, 0),
-    listGitOutgoing(repository),
-    gitHasUnpushedCommits(repository),
+    listGitUnpushed(repository),
   ])
-  return { basis, staged, changes, commits, hasMoreCommits: hasMore, hasUnpushedCommits, ...(outgoing && { outgoing }) }
+  return { basis, staged, changes, commits, hasMoreCommits: hasMore, ...unpushed }
 }
 
 /** Reads the whole status: limited to the path, Git would take a renamed file for a new one. */

@@ -1,5 +1,5 @@
 // Git on an SSH host: the local implementation over another runner. Each request is one turn of a queue of its
-// workspace, so it has one connection, and stays below the ten channels that OpenSSH grants one.
+// workspace.
 import { complaint, invocation } from "@zodezidez/core/git/invocation"
 import type { WriteDiagnostic } from "../diagnostics/record.ts"
 import { currentBranch, pushRemote } from "../git/branches.ts"
@@ -39,7 +39,7 @@ const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine
     exec(connection, gitCommand(directory, args, options), {
       signal,
       ...options,
-      ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS, untilExit: true }),
+      ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS }),
     }),
 
   async readWorkingFile(root, path) {

@@ -16,6 +16,7 @@ import { remoteFileSteps } from "./files/file-steps.ts"
 import { remoteFiles } from "./files/remote-files.ts"
 import { createSftpSessions } from "./files/sessions.ts"
 import { remoteGit, type WithCommandClient } from "./git.ts"
+import { createKept } from "./kept.ts"
 import { createRemoteServers, type RemoteServersNeeds } from "./server/servers.ts"
 import { mirrorSkills } from "./server/skills-mirror.ts"
 import { publicWorkspace, type SshWorkspaceRecord } from "./workspaces/record.ts"
@@ -35,7 +36,18 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   const signIns = createSignIns()
   const wizard = createWizard(store, signIns)
   const servers = createRemoteServers(store, { ...needs, installation, signIns })
-  const sessions = createSftpSessions(store, signIns, installation)
+
+  async function connect(id: string, ending: AbortController) {
+    const connection = await signIns.connect(await store.require(id), ending.signal)
+    if (ending.signal.aborted) connection.end()
+    ending.signal.addEventListener("abort", connection.end)
+    connection.closed.addEventListener("abort", () => ending.abort())
+    return connection
+  }
+  /** For commands while no server runs. */
+  const connections = createKept(connect)
+  const commands = async (id: string) => servers.runningOn(id) ?? connections.open(id)
+  const sessions = createSftpSessions({ store, installation, connect, commands })
   const [serializeCommand, serializeLongCommand] = [createKeyedQueue(), createKeyedQueue()]
   const longWork = createLongWork()
 
@@ -44,11 +56,8 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     work: (connection: Connection, stopped?: AbortSignal) => Promise<Result>,
     stopped?: AbortSignal,
   ) {
-    stopped?.throwIfAborted()
-    const sharing = servers.connectionOf(id)
-    const shared = await (stopped ? waitFor(stopped, sharing) : sharing)
-    const run = (connection: Connection) => work(connection, stopped)
-    return shared ? run(shared) : withConnection(signIns.connect(await store.require(id), stopped), run)
+    const opening = servers.settled(id).then(() => commands(id))
+    return work(await (stopped ? waitFor(stopped, opening) : opening), stopped)
   }
 
   const commandsOf =
@@ -72,15 +81,18 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
   async function forget(id: string) {
     await store.delete(id)
     sessions.end(id)
-    // Over the server's connection.
+    // Over the connections that end next.
     await longWork.stop(id)
+    connections.end(id)
     await servers.stop(id)
   }
 
-  async function isReachable({ id, remotePath }: SshWorkspaceRecord) {
-    if (servers.isRunning(id)) return true
-    // Out of turn: behind commands that wait for a silent host, the answer would take minutes.
-    return onConnection(id, (connection) => exec(connection, `cd ${shellQuote(remotePath)} && true`)).then(
+  /** Asked of every listed project, so it keeps no connection. */
+  async function isReachable(record: SshWorkspaceRecord) {
+    await servers.settled(record.id)
+    if (servers.runningOn(record.id)) return true
+    const command = `cd ${shellQuote(record.remotePath)} && true`
+    return withConnection(signIns.connect(record), (connection) => exec(connection, command)).then(
       ({ exitCode }) => exitCode === 0,
       () => false,
     )
@@ -128,8 +140,9 @@ export function createSshWorkspaces(needs: SshNeeds): SshWorkspaceService {
     async stop() {
       wizard.cancelAll()
       sessions.endAll()
-      // Over the servers' connections.
+      // Over the connections that end next.
       await longWork.stop()
+      connections.endAll()
       await servers.stopAll()
     },
   }

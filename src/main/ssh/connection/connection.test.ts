@@ -2,7 +2,7 @@ import { execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
 import { copyFileSync } from "node:fs"
 import { join } from "node:path"
-import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { repository, temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, it, onTestFinished, vi } from "vitest"
 import { testService } from "../testing/service.ts"
 import { hasSshd, NO_SSHD, startTestHost } from "../testing/test-host.ts"
@@ -34,5 +34,27 @@ describe.skipIf(!hasSshd)(`a connection (${NO_SSHD})`, () => {
     expect(await connect()).toMatchObject({ message: "Ключ защищён паролем. Укажите пароль ключа." })
     await host.stop()
     expect(await connect()).toMatchObject({ message: expect.stringContaining("Проверьте порт") })
+  })
+
+  it("does all work where the host opens one session at a time", async () => {
+    const host = await startTestHost({ settings: ["MaxSessions 1"] })
+    onTestFinished(host.close)
+    const [service, project] = [testService(), repository({ a: "" })]
+    const id = await service.add(host.fields(project.path))
+    const [git, files] = [(await service.git(id))!, (await service.files(id))!]
+    await Promise.all([git.review(), git.branches(), files.listFiles(""), files.writeFile("a", "saved")])
+    expect(project.text("a")).toBe("saved")
+  })
+
+  it.each([
+    ["KexAlgorithms diffie-hellman-group1-sha1", "нет общего алгоритма обмена ключами"],
+    ["MaxSessions 0", "параметр MaxSessions должен быть больше 0"],
+    ["ForceCommand internal-sftp", "sftp connections only»"],
+    ["ForceCommand exit 1", "Если она есть, проверьте её файлы запуска"],
+  ])("says what to do where the host has %j", async (setting, message) => {
+    const host = await startTestHost({ settings: [setting] })
+    onTestFinished(host.close)
+    const answer = await testService().connect(host.fields(host.home))
+    expect(answer).toMatchObject({ message: expect.stringContaining(message) })
   })
 })

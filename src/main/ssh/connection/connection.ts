@@ -1,18 +1,19 @@
 // Opens an authenticated connection to a host whose key is the trusted one. Every connection is opened here.
-import { setMaxListeners } from "node:events"
-import { readFile } from "node:fs/promises"
+import { type EventEmitter, setMaxListeners } from "node:events"
 import type { Client, ConnectConfig } from "ssh2"
 import { sshAgentPath } from "./agent.ts"
 import {
   abortError,
   ConnectionLostError,
   isRefused,
+  isSessionRefused,
   isSignInFailure,
   isSilence,
   NoAnswerError,
+  NoSessionError,
   sshConnectionErrorMessage,
 } from "./errors.ts"
-import { PrivateKeyError, privateKeyProblem } from "./private-key.ts"
+import { PrivateKeyError, privateKeyProblem, readPrivateKey } from "./private-key.ts"
 
 const READY_TIMEOUT_MS = 15_000
 /** For a channel or a port on an open connection. */
@@ -37,6 +38,8 @@ export interface Connection {
   /** Aborted, with a `ConnectionLostError`, when the connection has ended for whatever reason. */
   readonly closed: AbortSignal
   end(): void
+  /** Signs in once more. */
+  another(): Promise<Connection>
 }
 
 export class UntrustedHostKeyError extends Error {
@@ -56,7 +59,7 @@ async function openClient(config: ConnectConfig, trusted: string | undefined, si
   const closing = new AbortController()
   setMaxListeners(0, closing.signal)
 
-  return new Promise<Connection>((resolve, reject) => {
+  return new Promise<Omit<Connection, "another">>((resolve, reject) => {
     let refused: UntrustedHostKeyError | undefined
     const close = (error?: Error) => {
       signal?.removeEventListener("abort", abort)
@@ -93,14 +96,13 @@ async function openClient(config: ConnectConfig, trusted: string | undefined, si
   })
 }
 
-/** The signal ends the opening only. */
-export async function connectedClient(access: SshAccess, signal?: AbortSignal): Promise<Connection> {
+async function signedInClient(access: SshAccess, signal?: AbortSignal) {
   const { host, port, username, privateKeyPath, privateKeyPassphrase, password, fingerprint } = access
   const config: ConnectConfig = {
     host,
     port,
     username,
-    ...(privateKeyPath && { privateKey: await readFile(privateKeyPath) }),
+    ...(privateKeyPath && { privateKey: await readPrivateKey(privateKeyPath, privateKeyPassphrase) }),
     ...(privateKeyPassphrase && { passphrase: privateKeyPassphrase }),
     ...(password && { password }),
     readyTimeout: READY_TIMEOUT_MS,
@@ -121,6 +123,11 @@ export async function connectedClient(access: SshAccess, signal?: AbortSignal): 
       throw isSignInFailure(failure) ? error : failure
     })
   }
+}
+
+/** The signal ends the opening only. */
+export async function connectedClient(access: SshAccess, signal?: AbortSignal): Promise<Connection> {
+  return { ...(await signedInClient(access, signal)), another: () => connectedClient(access) }
 }
 
 export async function withConnection<Result>(
@@ -167,4 +174,32 @@ export function waitFor<Value>(until: AbortSignal, outcome: Promise<Value>) {
   // When the signal had been aborted before, nobody else listens.
   outcome.catch(() => {})
   return ask<Value>(until, (done) => outcome.then((value) => done(null, value), done))
+}
+
+/**
+ * Opens a channel for commands or SFTP. Some hosts allow only one or two on a connection: each further one gets another
+ * connection, which ends with it.
+ */
+export async function openSession<Channel extends Pick<EventEmitter, "on">>(
+  connection: Connection,
+  open: (client: Client, done: Callback<Channel>) => unknown,
+): Promise<Channel> {
+  const openOn = ({ client, closed }: Connection) =>
+    ask<Channel>(closed, (done) => open(client, done), OPENING_TIMEOUT_MS)
+  try {
+    return await openOn(connection)
+  } catch (error) {
+    if (!isSessionRefused(error)) throw error
+  }
+  const further = await connection.another()
+  if (connection.closed.aborted) further.end()
+  connection.closed.addEventListener("abort", further.end)
+  try {
+    const channel = await openOn(further)
+    channel.on("close", further.end)
+    return channel
+  } catch (error) {
+    further.end()
+    throw isSessionRefused(error) ? new NoSessionError(error) : error
+  }
 }

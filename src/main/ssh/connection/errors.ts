@@ -4,6 +4,13 @@ export const RUNTIME_MISSING = "Для запуска ZodezIdez на SSH-сер�
 export const CANCELLED = "SSH-операция отменена"
 const SIGN_IN_REFUSED = "SSH-сервер отклонил авторизацию. Проверьте пользователя, ключ или пароль."
 
+const MAX_ANSWER_LENGTH = 200
+
+interface LibraryError extends NodeJS.ErrnoException {
+  /** Where the connection has failed. */
+  readonly level?: string
+}
+
 export const abortError = () => new DOMException("Aborted", "AbortError")
 
 export class CommandTimeoutError extends Error {
@@ -36,21 +43,57 @@ export class StartUpFilesError extends Error {
   }
 }
 
+/** The host runs no command for this user: the account is for SFTP alone, or its login is closed. */
+export class NoCommandsError extends Error {
+  /** `answer` is what the host has printed instead. */
+  constructor(answer: string) {
+    const words = answer
+      .replace(/\p{C}+/gu, " ")
+      .trim()
+      .replace(/\.$/, "")
+      .slice(0, MAX_ANSWER_LENGTH)
+    super(
+      `SSH-сервер не выполняет команды этого пользователя${words && `: «${words}»`}. Проекту нужна учётная запись с ` +
+        `оболочкой входа, например bash: одного SFTP недостаточно.${words ? "" : " Если она есть, проверьте её файлы запуска."}`,
+    )
+  }
+}
+
+/** Not even one on a connection of its own. */
+export class NoSessionError extends Error {
+  constructor(cause: unknown) {
+    super("SSH-сервер не открывает сеансы. Разрешите их в его настройках: параметр MaxSessions должен быть больше 0.", {
+      cause,
+    })
+  }
+}
+
 export class ConnectionLostError extends Error {
   constructor(cause?: unknown) {
     super("SSH-соединение прервано", { cause })
   }
 }
 
+/** What the two sides can't agree on, by the library's word for it; a common algorithm, and where the host allows it. */
+const ALGORITHMS: readonly (readonly [RegExp, what: string, algorithm: string, option: string])[] = [
+  [/no matching key exchange/, "обмена ключами", "curve25519-sha256", "KexAlgorithms"],
+  [/no matching host key/, "ключа сервера", "ssh-ed25519", "HostKeyAlgorithms"],
+  [/no matching .* cipher/, "шифрования", "aes256-ctr", "Ciphers"],
+  [/no matching .* MAC/, "проверки целостности", "hmac-sha2-256", "MACs"],
+]
+
+function disagreement(message: string) {
+  const [, what, algorithm, option] = ALGORITHMS.find(([pattern]) => pattern.test(message)) ?? []
+  return (
+    what &&
+    `У приложения и SSH-сервера нет общего алгоритма ${what}. Обновите OpenSSH на сервере или разрешите там ` +
+      `${algorithm}: параметр ${option} в sshd_config.`
+  )
+}
+
 export function sshConnectionErrorMessage(error: unknown): string {
-  const {
-    code = "",
-    message = "",
-    name,
-    path,
-  } = (error instanceof Error ? error : {}) as Partial<NodeJS.ErrnoException>
-  // An error with a path is about the key file on this machine, though it may say "permission denied" too.
-  if (path) return message
+  const { code = "", message = "", name, level } = (error instanceof Error ? error : {}) as Partial<LibraryError>
+  if (level === "agent") return "SSH-агент не отвечает. Запустите его и добавьте в него ключ или выберите файл ключа."
   if (code === "ENOTFOUND") return "SSH-хост не найден. Проверьте адрес сервера."
   if (code === "ECONNREFUSED") return "SSH-сервер отклонил подключение. Проверьте порт и доступность SSH."
   const isUnreachable = ["ETIMEDOUT", "EHOSTUNREACH", "ENETUNREACH", "ECONNRESET", "EPIPE"].includes(code)
@@ -62,15 +105,17 @@ export function sshConnectionErrorMessage(error: unknown): string {
   }
   if (/node: (?:command )?not found/i.test(message)) return RUNTIME_MISSING
   if (name === "AbortError") return CANCELLED
-  return message || "Не удалось подключиться по SSH. Проверьте адрес, ключ и доступ к серверу."
+  return disagreement(message) || message || "Не удалось подключиться по SSH. Проверьте адрес, ключ и доступ к серверу."
 }
+
+/** The host is there, but opens no more channels on this connection. */
+export const isSessionRefused = (error: unknown) => error instanceof Error && "reason" in error
 
 /** Whether the host has refused all that the connection had to show. */
 export const isRefused = (error: unknown) => error instanceof Error && error.message === SIGN_IN_REFUSED
 
-/** Where the library says that a connection failed. */
 const levelOf = (error: unknown) =>
-  error instanceof Error ? (error.cause as { level?: unknown } | undefined)?.level : undefined
+  error instanceof Error ? (error.cause as Partial<LibraryError> | undefined)?.level : undefined
 
 /** Whether a connection failed for want of a key that the host takes, and not on the way there. */
 export const isSignInFailure = (error: unknown) => isRefused(error) || levelOf(error) === "agent"

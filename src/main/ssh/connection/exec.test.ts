@@ -35,6 +35,38 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     expect([result.exitCode, result.stdout.equals(Buffer.from(input)), String(result.stderr)]).toEqual([3, true, value])
   })
 
+  it("starts no login shell but the first, until the host has ended that", async () => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    writeFileSync(join(own.home, ".bashrc"), "echo >> ~/starts")
+    const starts = () => readFileSync(join(own.home, "starts"), "utf8").length
+    const open = await connectedClient(connectRequest(own.fields("/a")).access)
+    for (let round = 0; round < 3; round++) await exec(open, "cat", { input: "x" })
+    const group = String((await exec(open, "ps -o pgid= -p $$")).stdout)
+    expect(starts()).toBe(1)
+    process.kill(-group, "SIGKILL")
+    expect(String((await exec(open, "echo again")).stdout)).toBe("again\n")
+    expect(starts()).toBe(2)
+  })
+
+  it("hears nothing of what start-up files have left running", async () => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    writeFileSync(join(own.home, ".bashrc"), "{ sleep 2; echo late; echo late >&2; } &")
+    const open = await connectedClient(connectRequest(own.fields("/a")).access)
+    for (const end = Date.now() + 4000; Date.now() < end; ) {
+      const { stdout, stderr } = await exec(open, "sleep 0.1")
+      expect(String(stdout) + stderr).toBe("")
+    }
+  })
+
+  it("is ended without what an earlier one has left running", async () => {
+    const left = Number((await exec(connection, "sleep 600 & echo $!")).stdout)
+    onTestFinished(() => void process.kill(left))
+    await expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out")
+    expect(isRunning(left)).toBe(true)
+  })
+
   it("is ended with its children when cancelled, and gives its channel back", async () => {
     // More than a connection may have at once.
     for (let round = 0; round < 11; round++) {
@@ -83,9 +115,6 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
       expect(readFileSync(join(own.home, "taken"), "utf8")).toMatch(/^\n*$/)
     },
   )
-
-  it("times out", () =>
-    expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out"))
 
   it("is ended at 16 MiB of output", async () => {
     const { pid, command } = withChild("yes")

@@ -1,14 +1,7 @@
-// A command that a host runs, as its channel tells of it: the announcement, both outputs and the end.
+// A command that one of a host's kept shells runs, as that shell's channel tells of it: both outputs and the end.
 import type { ClientChannel } from "ssh2"
-import { findAnnouncement } from "./script.ts"
-
-/** Of what comes before the announcement: with each piece it is searched from its beginning. */
-const MAX_GREETING_BYTES = 1024 * 1024
-/** What a command wrote last may come after its exit code. */
-const DRAIN_MS = 1000
 
 export interface RemoteCommandResult {
-  /** 1 when the host has named none. */
   readonly exitCode: number
   readonly stdout: Buffer
   readonly stderr: Buffer
@@ -17,62 +10,87 @@ export interface RemoteCommandResult {
 }
 
 export interface RunningCommand {
-  readonly channel: ClientChannel
-  /** The id of its process group. Nothing when it has ended and was never announced. */
-  readonly group: Promise<string | undefined>
-  /** Nothing when it was never announced. */
+  /** Nothing when the host has closed the shell before the command began. */
   readonly ended: Promise<RemoteCommandResult | undefined>
+  /** Fulfilled when nothing runs any longer that the command has started. */
+  readonly left: Promise<true>
+  /** After that: whether the shell takes another command. */
+  readonly takesNext: Promise<boolean>
 }
 
-/** Keeps what follows the announcement. */
-function collector(maxBytes: number, onOverflow: () => void, onAnnounced?: (group: string | undefined) => void) {
+/** The exit code and the line feed that follow the mark. */
+const CODE_LENGTH = 4
+
+/** Keeps what one output has between the first two lines with the mark. */
+function section(mark: string, maxBytes: number, onChange: () => void) {
+  const sign = Buffer.from(`\x1e${mark}:`)
+  const lineLength = sign.length + CODE_LENGTH
+  const codes: number[] = []
   const chunks: Buffer[] = []
   let size = 0
-  let greeting: Buffer | undefined = Buffer.alloc(0)
+  let rest: Buffer = Buffer.alloc(0)
 
   function keep(chunk: Buffer) {
-    if (size > maxBytes) return
+    if (codes.length !== 1 || size > maxBytes) return
     chunks.push(chunk)
     size += chunk.length
-    if (size > maxBytes) onOverflow()
   }
 
   return {
-    add(chunk: Buffer) {
-      if (!greeting) return keep(chunk)
-      if (greeting.length > MAX_GREETING_BYTES) return onOverflow()
-      greeting = Buffer.concat([greeting, chunk])
-      const announcement = findAnnouncement(greeting.toString("latin1"))
-      if (!announcement) return
-      onAnnounced?.(announcement.group)
-      const rest = greeting.subarray(announcement.end)
-      greeting = undefined
-      keep(rest)
-    },
+    /** Of the lines that have come. */
+    codes,
+    isTooLong: () => size > maxBytes,
     bytes: () => Buffer.concat(chunks, Math.min(size, maxBytes)),
+    add(chunk: Buffer) {
+      rest = Buffer.concat([rest, chunk])
+      for (let isWhole = true; isWhole; ) {
+        const at = rest.indexOf(sign)
+        isWhole = at !== -1 && rest.length >= at + lineLength
+        // The end may be the beginning of a line.
+        const end = at === -1 ? Math.max(0, rest.length - sign.length) : at
+        keep(rest.subarray(0, end))
+        if (isWhole) codes.push(Number(rest.toString("latin1", at + sign.length, at + lineLength)))
+        rest = rest.subarray(isWhole ? at + lineLength : end)
+      }
+      onChange()
+    },
   }
 }
 
-export function watchCommand(channel: ClientChannel, maxBytes: number, untilExit = false): RunningCommand {
-  const group = Promise.withResolvers<string | undefined>()
+export function watchCommand(channel: ClientChannel, mark: string, maxBytes: number): RunningCommand {
   const ended = Promise.withResolvers<RemoteCommandResult | undefined>()
-  let isAnnounced = false
-  const end = (state: Pick<RemoteCommandResult, "exitCode" | "isCutOff">) =>
-    ended.resolve(isAnnounced ? { ...state, stdout: stdout.bytes(), stderr: stderr.bytes() } : undefined)
-  const cutOff = () => end({ exitCode: -1, isCutOff: true })
-  const stdout = collector(maxBytes, cutOff, (id) => {
-    isAnnounced = true
-    group.resolve(id)
-  })
-  const stderr = collector(maxBytes, cutOff)
-
-  channel.on("data", stdout.add)
+  const left = Promise.withResolvers<true>()
+  const takesNext = Promise.withResolvers<boolean>()
+  let isEnded = false
+  const end = (state: Pick<RemoteCommandResult, "exitCode" | "isCutOff">) => {
+    if (isEnded) return
+    isEnded = true
+    ended.resolve({ ...state, stdout: stdout.bytes(), stderr: stderr.bytes() })
+  }
+  const look = () => {
+    const [, exitCode, gone, refusal] = stdout.codes
+    if (stdout.isTooLong() || stderr.isTooLong()) end({ exitCode: -1, isCutOff: true })
+    if (exitCode === undefined || stderr.codes.length < 2) return
+    end({ exitCode })
+    if (gone !== undefined) left.resolve(true)
+    if (refusal === undefined) return
+    stop()
+    takesNext.resolve(refusal === 0)
+  }
+  const stdout = section(mark, maxBytes, look)
+  const stderr = section(mark, maxBytes, look)
+  const close = () => {
+    takesNext.resolve(false)
+    if (stdout.codes.length === 0) ended.resolve(undefined)
+    else ended.reject(new Error("SSH-сервер прервал команду"))
+  }
+  const stop = () => {
+    channel.off("data", stdout.add).off("close", close)
+    channel.stderr.off("data", stderr.add)
+  }
+  // Whoever has cancelled the command no longer waits for it.
+  ended.promise.catch(() => {})
+  channel.on("data", stdout.add).on("close", close)
   channel.stderr.on("data", stderr.add)
-  channel.on("error", ended.reject)
-  channel.on("close", (exitCode?: number | null) => {
-    group.resolve(undefined)
-    end({ exitCode: exitCode ?? 1 })
-  })
-  if (untilExit) channel.on("exit", () => void setTimeout(() => channel.close(), DRAIN_MS))
-  return { channel, group: group.promise, ended: ended.promise }
+  return { ended: ended.promise, left: left.promise, takesNext: takesNext.promise }
 }

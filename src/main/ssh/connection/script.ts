@@ -14,7 +14,6 @@ const BEGIN = `unset IFS CDPATH
 set +aCefuvx
 case \${BASH_VERSION-} in ?*) command unset -f $(compgen -A function) ;; esac 2>/dev/null
 printf '\\036velto:%s\\n' "$1"
-printf '\\036velto:%s\\n' "$1" >&2
 shift`
 
 export const hostScript = (script: string) => `\\exec /bin/sh -c ${shellQuote(`${BEGIN}\n${script}`)} sh "$(($$))"`
@@ -22,18 +21,60 @@ export const hostScript = (script: string) => `\\exec /bin/sh -c ${shellQuote(`$
 /** Any shell runs this, and seems to announce a script by it. */
 export const ANY_SHELL_SCRIPT = `echo '${String.fromCharCode(0o36)}velto:0'`
 
-/** The id in the announcement, and the end of that. */
-export function findAnnouncement(output: string) {
-  const match = ANNOUNCEMENT.exec(output)
-  return match && { group: match[1], end: match.index + match[0].length }
-}
+/** The id in the announcement. */
+export const findAnnouncement = (output: string) => ANNOUNCEMENT.exec(output)?.[1]
 
 /**
  * Start-up files that ask something read the script's input, and a shell that they open would run it. So a host gets
- * nothing but some empty lines before the script is announced, and then a mark after which the input begins.
+ * nothing but some empty lines before the script is announced.
  */
 export const BEFORE_ANNOUNCEMENT = "\n".repeat(10)
-const INPUT_MARK = "velto:input"
-export const BEFORE_INPUT = `${INPUT_MARK}\n`
-/** The first line of a script that has an input. */
-export const FIND_INPUT = `while IFS= read -r velto || exit; do test "$velto" != ${INPUT_MARK} || break; done`
+
+/**
+ * Runs one order after another. An order is the lines of a command, each behind a space, and then a line with a mark and
+ * the size of the input that follows. The mark comes back before the command's output, after it with the exit code, and
+ * again when nothing runs any longer that the command has started: each such process has descriptor 9 open. Until then
+ * the shell takes no order, so no output can get into another's, and no process into another's group. The last mark says
+ * that it takes one.
+ *
+ * Start-up files may have left a program running that prints at some time. Where one holds the shell's outputs, as a
+ * /proc tells, the shell ends with its first order instead, and says so by the code 1.
+ */
+export const KEPT_SHELL = hostScript(`unset TMOUT
+exec 3>&1
+velto_tell() {
+  printf '\\036%s:%03d\\n' "$velto" "$1"
+  printf '\\036%s:%03d\\n' "$velto" "$1" >&2
+}
+velto_find_others() {
+  exec 2>/dev/null
+  find -L /proc/[0-9]*/fd/[12] -prune '(' -samefile /proc/$$/fd/1 -o -samefile /proc/$$/fd/2 ')' | grep -v "^/proc/$$/"
+}
+velto_others=unknown
+velto_command=
+while IFS= read -r velto; do
+  case $velto in
+    '') continue ;;
+    ' '*) velto_command="$velto_command\${velto# }
+"
+      continue ;;
+  esac
+  velto_size=\${velto#* } velto=\${velto% *}
+  velto_tell 0
+  velto_left=$(
+    case $velto_size in
+      0) /bin/sh -c "$velto_command" </dev/null; velto_tell $? ;;
+      *) head -c "$velto_size" | { /bin/sh -c "$velto_command"; velto_tell $?; cat >/dev/null; } ;;
+    esac 9>&1 >&3
+  )
+  velto_tell 0
+  test "$velto_others" != unknown || velto_others=$(velto_find_others)
+  test -z "$velto_others" || { velto_tell 1; exit; }
+  velto_tell 0
+  velto_command=
+done`)
+
+export function orderText(command: string, mark: string, inputSize: number) {
+  const lines = command.split("\n").map((line) => ` ${line}\n`)
+  return `${lines.join("")}${mark} ${inputSize}\n`
+}

@@ -2,8 +2,8 @@
 import type { FileEntryWithStats, SFTPWrapper, Stats } from "ssh2"
 import { MAX_FILE_SIZE } from "../../../bridge/records/files.ts"
 import { readBody } from "../../util/read-body.ts"
-import { ask, type Callback, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"
-import { ConnectionLostError, NoAnswerError } from "./errors.ts"
+import { ask, type Callback, type Connection, openSession } from "./connection.ts"
+import { ConnectionLostError, NoAnswerError, NoSessionError } from "./errors.ts"
 
 const END_OF_FILE = 1
 const NO_SUCH_FILE = 2
@@ -23,20 +23,20 @@ const NOT_OPENED = "SSH-сервер не открыл SFTP. Возможно, �
 function explainOpening(error: unknown) {
   const isLost =
     error instanceof ConnectionLostError && !((error.cause as Error | undefined)?.cause instanceof TypeError)
-  return isLost ? error : new Error(NOT_OPENED, { cause: error })
+  return isLost || error instanceof NoSessionError ? error : new Error(NOT_OPENED, { cause: error })
 }
 
 export type Sftp = Awaited<ReturnType<typeof openSftp>>
 
-export async function openSftp({ client, closed: connectionClosed }: Connection) {
-  const opening = ask<SFTPWrapper>(connectionClosed, (done) => client.sftp(done), OPENING_TIMEOUT_MS)
+export async function openSftp(connection: Connection) {
+  const opening = openSession<SFTPWrapper>(connection, (client, done) => client.sftp(done))
   const session = await opening.catch((error: unknown) => {
     throw explainOpening(error)
   })
   const ending = new AbortController()
   const ended = (cause?: unknown) => ending.abort(new ConnectionLostError(cause))
   session.on("error", ended).on("end", ended).on("close", ended)
-  const closed = AbortSignal.any([connectionClosed, ending.signal])
+  const closed = AbortSignal.any([connection.closed, ending.signal])
 
   let due = 0
   let silence: NodeJS.Timeout | undefined

@@ -20,7 +20,7 @@ export function createSignIns() {
   /** Each answers why it failed, if it did. */
   const attempts = new Map<string, Promise<unknown>>()
 
-  return {
+  const signIns = {
     /** Fails with the last refusal, without asking the host, until the sign-in is allowed again. */
     async connect(access: SshAccess, signal?: AbortSignal): Promise<Connection> {
       const key = keyOf(access)
@@ -41,10 +41,11 @@ export function createSignIns() {
         attempts.set(key, attempt)
         void attempt.then(() => attempts.delete(key))
       }
-      return opening
+      return { ...(await opening), another: () => signIns.connect(access) }
     },
 
     /** Only the user does that, by asking for the project. */
     allow: (access: SshAccess) => void refusals.delete(keyOf(access)),
   }
+  return signIns
 }

@@ -5,7 +5,7 @@ import type { Terminal } from "../../terminals/contract.ts"
 import { ask, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"
 import { exec } from "./exec.ts"
 import { shellQuote } from "./quote.ts"
-import { BEFORE_ANNOUNCEMENT, BEFORE_INPUT, FIND_INPUT, findAnnouncement, hostScript } from "./script.ts"
+import { BEFORE_ANNOUNCEMENT, findAnnouncement, hostScript } from "./script.ts"
 
 /** Clears the screen, in an order of its own by which it is known. */
 const BEGIN = "\x1b[2J\x1b[3J\x1b[H"
@@ -19,7 +19,11 @@ const QUESTION_MS = 3000
 /** More than start-up files usually take. */
 const START_UP_MS = 10_000
 
-const terminalScript = (directory: string) => `${FIND_INPUT}
+/** A line of our own: of what comes before it, the start-up files may have left something. */
+const INPUT_MARK = "velto:input"
+
+const terminalScript = (directory: string) => `
+while IFS= read -r velto || exit; do test "$velto" != ${INPUT_MARK} || break; done
 printf '${BEGIN}'
 cd ${shellQuote(directory)} || exit
 exec "\${SHELL:-/bin/sh}" -l`
@@ -104,11 +108,11 @@ function entered(
 
   channel.on("data", read).on("close", () => show(printed))
   // Perhaps only when the user has left that other shell.
-  void search(channel, findAnnouncement).then(({ group }) => {
+  void search(channel, findAnnouncement).then((group) => {
     shell = group
     clearTimeout(question)
     // On a line of its own: the user may have typed on.
-    channel.write(`\n${BEFORE_INPUT}`)
+    channel.write(`\n${INPUT_MARK}\n`)
   })
   void search(channel, (text) => SIGN.exec(text)?.[1]).then((sign) => {
     if (sign === FULL_SCREEN) return show(printed)

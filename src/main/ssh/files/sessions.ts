@@ -1,9 +1,10 @@
 // One long-lived SFTP session for each workspace, on a connection of its own, so that a click in the file tree pays for
-// no handshake. A session that has ended is forgotten, and the next use opens another.
+// no handshake. Text that start-up files print into its beginning ends the connection too.
 import { createKeyedQueue } from "@zodezidez/core/util/keyed-queue"
+import type { Connection } from "../connection/connection.ts"
 import { findLayout, type RemoteLayout } from "../connection/layout.ts"
 import { openSftp, type Sftp } from "../connection/sftp.ts"
-import type { SignIns } from "../connection/sign-ins.ts"
+import { createKept } from "../kept.ts"
 import type { WorkspaceStore } from "../workspaces/store.ts"
 import { overwrite } from "./overwrite.ts"
 
@@ -18,47 +19,28 @@ export interface SftpSession {
 
 export type OpenSession = () => Promise<SftpSession>
 
-interface Entry {
-  readonly session: Promise<SftpSession>
-  readonly ending: AbortController
+interface Needs {
+  readonly store: WorkspaceStore
+  readonly installation: () => Promise<string>
+  /** Ends with the controller's signal, and aborts it when it has ended by itself. */
+  connect(id: string, ending: AbortController): Promise<Connection>
+  /** The connection for the workspace's commands. */
+  commands(id: string): Promise<Connection>
 }
 
-export function createSftpSessions(store: WorkspaceStore, signIns: SignIns, installation: () => Promise<string>) {
-  const entries = new Map<string, Entry>()
+export function createSftpSessions({ store, installation, connect, commands }: Needs) {
   const fileTurns = createKeyedQueue()
 
-  async function startSftp(id: string, ending: AbortController): Promise<SftpSession> {
-    const record = await store.require(id)
-    const connection = await signIns.connect(record, ending.signal)
-    if (ending.signal.aborted) connection.end()
-    ending.signal.addEventListener("abort", connection.end)
-    const sftp = await openSftp(connection)
+  return createKept(async (id, ending): Promise<SftpSession> => {
+    const { fingerprint } = await store.require(id)
+    const sftp = await openSftp(await connect(id, ending))
     sftp.closed.addEventListener("abort", () => ending.abort())
-    const commandTurns = createKeyedQueue()
     let layout: RemoteLayout | undefined
     return {
       sftp,
-      layout: async () => (layout ??= await findLayout(connection, id, await installation())),
-      // One at a time: a host allows only a few channels on a connection.
-      overwrite: (realPath, bytes) => commandTurns(id, () => overwrite(connection, realPath, bytes)),
-      exclusive: (realPath, task) => fileTurns(`${record.fingerprint}${realPath}`, task),
+      layout: async () => (layout ??= await findLayout(await commands(id), id, await installation())),
+      overwrite: async (realPath, bytes) => overwrite(await commands(id), realPath, bytes),
+      exclusive: (realPath, task) => fileTurns(`${fingerprint}${realPath}`, task),
     }
-  }
-
-  function enter(id: string): Entry {
-    const ending = new AbortController()
-    ending.signal.addEventListener("abort", () => entries.delete(id))
-    const entry = { session: startSftp(id, ending), ending }
-    entry.session.catch(() => ending.abort())
-    entries.set(id, entry)
-    return entry
-  }
-
-  return {
-    open: (id: string) => (entries.get(id) ?? enter(id)).session,
-    end: (id: string) => entries.get(id)?.ending.abort(),
-    endAll() {
-      for (const { ending } of entries.values()) ending.abort()
-    },
-  }
+  })
 }

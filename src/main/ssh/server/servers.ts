@@ -99,14 +99,11 @@ export function createRemoteServers(store: WorkspaceStore, needs: RemoteServersN
       return enter(id, token, report).started
     },
 
-    isRunning: (id: string) => entries.get(id)?.running !== undefined,
+    /** The running server's connection. */
+    runningOn: (id: string) => entries.get(id)?.running?.connection,
 
-    /** The running server's connection, once a start that is under way has settled. */
-    async connectionOf(id: string) {
-      // Its failure goes to those who asked for the server.
-      await entries.get(id)?.started.catch(() => {})
-      return entries.get(id)?.running?.connection
-    },
+    /** Waits for a start that is under way. Its failure goes to those who asked for the server. */
+    settled: async (id: string) => void (await entries.get(id)?.started.catch(() => {})),
 
     stop: async (id: string) => entries.get(id)?.stop(),
     stopWithOtherToken: (token: string) => stopWhere((entry) => entry.token !== token),

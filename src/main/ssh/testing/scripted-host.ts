@@ -2,7 +2,8 @@
 import { once } from "node:events"
 import { constants } from "node:fs"
 import { type AddressInfo, createServer, type Socket } from "node:net"
-import ssh2, { type SFTPWrapper } from "ssh2"
+import { createInterface } from "node:readline"
+import ssh2, { type ServerChannel, type SFTPWrapper } from "ssh2"
 
 async function listen(serve: (socket: Socket) => void) {
   const sockets: Socket[] = []
@@ -35,7 +36,23 @@ function serveEndlessFolder(sftp: SFTPWrapper) {
     .on("CLOSE", (id) => sftp.status(id, ssh2.utils.sftp.STATUS_CODE.OK))
 }
 
-/** Every command succeeds there, and prints only the line by which a POSIX shell announces it. */
+/** Every command succeeds, and prints nothing. */
+function serveCommands(channel: ServerChannel) {
+  channel.write("\x1evelto:1\n")
+  createInterface({ input: channel })
+    .on("line", (line) => {
+      const mark = /^(\S+) \d+$/.exec(line)?.[1]
+      if (!mark) return
+      const sign = `\x1e${mark}:000\n`
+      channel.stderr.write(sign.repeat(2))
+      channel.write(sign.repeat(4))
+    })
+    .on("close", () => {
+      channel.exit(0)
+      channel.end()
+    })
+}
+
 export async function startPasswordHost(password: string) {
   let accepted = password
   const hostKeys = [ssh2.utils.generateKeyPairSync("ecdsa", { bits: 256 }).private]
@@ -49,12 +66,7 @@ export async function startPasswordHost(password: string) {
     client.on("session", (accept) =>
       accept()
         .on("sftp", (acceptSftp) => serveEndlessFolder(acceptSftp()))
-        .on("exec", (acceptCommand) => {
-          const channel = acceptCommand()
-          channel.write("\x1evelto:1\n")
-          channel.exit(0)
-          channel.end()
-        }),
+        .on("exec", (acceptCommand) => serveCommands(acceptCommand())),
     )
   })
   const host = await listen((socket) => server.injectSocket(socket))

@@ -16,7 +16,8 @@ export interface SshConnectionRequest {
 
 function checked(fields: SshBrowseRequest, checkPath: () => string): SshConnectionRequest {
   const { port = DEFAULT_PORT, privateKeyPassphrase, password } = fields
-  const host = fields.host.trim()
+  // An IPv6 address stands in brackets wherever a port may follow it.
+  const host = fields.host.trim().replace(/^\[(.+)\]$/, "$1")
   const username = fields.username.trim()
   if (!host || /[\s/\\]/.test(host)) throw new Error("Укажите корректный SSH-хост")
   if (!username || /\s/.test(username)) throw new Error("Укажите SSH-пользователя")

@@ -59,15 +59,10 @@ export function createWizard(store: WorkspaceStore, signIns: SignIns) {
         const { access, path: remotePath } = request
         const stored = await store.find(stableWorkspaceID(access, remotePath))
         const record = workspaceRecord(access, remotePath, access.fingerprint ?? stored?.fingerprint ?? "")
-        const checkDirectory = async (connection: Connection) => {
+        const checkDirectory = (connection: Connection) => {
           report?.({ stage: "checking-directory", remotePath })
           const path = shellQuote(remotePath)
-          const [directory] = await Promise.all([
-            exec(connection, `cd ${path} && test -d ${path}`, { signal }),
-            // Saving a file needs an input, which start-up files may take for themselves.
-            exec(connection, "read -r line", { input: "\n", signal }),
-          ])
-          return directory
+          return exec(connection, `cd ${path} && test -d ${path}`, { signal })
         }
         report?.({ stage: "connecting", remotePath })
         const { exitCode } = await withConnection(connectedClient(record, signal), checkDirectory)

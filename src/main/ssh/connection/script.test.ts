@@ -1,0 +1,43 @@
+import { execFileSync, spawn } from "node:child_process"
+import { symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import type { ClientChannel } from "ssh2"
+import { expect, it, onTestFinished } from "vitest"
+import { shellQuote } from "./quote.ts"
+import { watchCommand } from "./running-command.ts"
+import { KEPT_SHELL, orderText } from "./script.ts"
+
+const find = (program: string) =>
+  execFileSync("sh", ["-c", `command -v ${program} || true`], { encoding: "utf8" }).trim()
+
+/** Each is the `sh` of some system. */
+const programs = ["dash", "bash", "zsh", "busybox", "mksh"].map(find).filter(Boolean)
+
+it.each(programs)("%s runs orders exactly, one after another", async (program) => {
+  const sh = join(temporaryFolder(), "sh")
+  symlinkSync(program, sh)
+  const shell = spawn("/bin/sh", ["-c", KEPT_SHELL.replaceAll("/bin/sh", sh)])
+  onTestFinished(() => void shell.kill())
+  const channel = Object.assign(shell.stdout, { stderr: shell.stderr }) as unknown as ClientChannel
+
+  let count = 0
+  async function run(command: string, input = "") {
+    const mark = `mark-${count++}`
+    const { ended, takesNext } = watchCommand(channel, mark, Number.POSITIVE_INFINITY)
+    shell.stdin.write(orderText(command, mark, Buffer.byteLength(input)) + input)
+    const result = await ended
+    await takesNext
+    return [result?.exitCode, String(result?.stdout), String(result?.stderr)]
+  }
+
+  const ascii = String.fromCharCode(...Array.from({ length: 127 }, (_, index) => index + 1))
+  const value = `\n  ${ascii}\\\n йцукенгшщзхъфывапролджэячсмитьбю \u2028 `
+  expect(await run(`printf %s ${shellQuote(value)}; echo no >&2; exit 3`)).toEqual([3, value, "no\n"])
+  const input = "ю".repeat(500_000)
+  expect(await run("cat", input)).toEqual([0, input, ""])
+  // What a command doesn't read is not the next order.
+  expect(await run("head -c 2; exec true", input)).toEqual([0, "ю", ""])
+  expect(await run("cat; trap 'echo end' EXIT; cd /; unset PATH")).toEqual([0, "end\n", ""])
+  expect(await run("pwd; sleep 0")).toEqual([0, `${process.cwd()}\n`, ""])
+})

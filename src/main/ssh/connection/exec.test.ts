@@ -60,6 +60,30 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     }
   })
 
+  it("hears nothing of what an earlier one has left running, whatever that has closed", async () => {
+    const program = "spawn('sh', ['-c', 'sleep 1; echo late; echo late >&2'], { stdio: 'inherit' }).unref()"
+    await exec(connection, `${shellQuote(process.execPath)} -e ${shellQuote(`child_process.${program}`)}`)
+    const { stdout, stderr } = await exec(connection, "sleep 2")
+    expect(String(stdout) + stderr).toBe("")
+  })
+
+  it("takes no input for another command, also where the host can't read it", async () => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    const open = await connectedClient(connectRequest(own.fields("/a")).access)
+    writeFileSync(join(own.bin, "head"), "#!/bin/sh\nexit 1\n", { mode: 0o755 })
+    await exec(open, "cat", { input: " touch ~/taken\nmark 0\n" })
+    expect(String((await exec(open, "ls ~")).stdout)).toBe("")
+  })
+
+  it("is answered where start-up files have turned the errors away", async () => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    writeFileSync(join(own.home, ".bashrc"), "exec 2>/dev/null")
+    const open = await connectedClient(connectRequest(own.fields("/a")).access)
+    for (const text of ["one", "two"]) expect(String((await exec(open, `echo ${text}`)).stdout)).toBe(`${text}\n`)
+  })
+
   it("is ended without what an earlier one has left running", async () => {
     const left = Number((await exec(connection, "sleep 600 & echo $!")).stdout)
     onTestFinished(() => void process.kill(left))

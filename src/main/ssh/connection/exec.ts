@@ -22,30 +22,38 @@ export interface ExecOptions {
   readonly maxBytes?: number | undefined
 }
 
-/** What ignores the polite signal is killed by the host itself: nobody waits for that, and the connection may close. */
+/**
+ * What ignores the polite signal is killed by the host itself: nobody waits for that, and the connection may close. Nor
+ * does the shell that runs this, by its descriptor 9.
+ */
 const endGroupCommand = (group: string) => `
 kill -s TERM -- -${group} || kill -s TERM ${group}
-{ trap '' HUP
+{ trap '' HUP TERM
   deadline=$(($(date +%s) + ${KILL_AFTER_S}))
   while kill -s 0 -- -${group}; do
     test "$(date +%s)" -le $deadline || { kill -s KILL -- -${group}; break; }
     sleep 0.1
   done
-} </dev/null >/dev/null 2>&1 &`
+} </dev/null >/dev/null 2>&1 9>&- &`
 
-/** By a command in another shell. Never fails: a lost host can't be told anything. */
-async function endShell(connection: Connection, shell: Shell, text: string) {
+/**
+ * By a command in another shell. Where that takes long to start, by a signal of the protocol, which not every host heeds.
+ * Never fails: a lost host can't be told anything.
+ */
+async function endShell(connection: Connection, shell: Shell) {
   const limit = AbortSignal.any([connection.closed, AbortSignal.timeout(TERMINATE_TIMEOUT_MS)])
-  const command = { text, input: "", maxBytes: MAX_OUTPUT_BYTES }
-  await waitFor(limit, run(connection, command, connection.closed, true)).catch(() => {})
+  const command = { text: endGroupCommand(shell.group), input: "", maxBytes: MAX_OUTPUT_BYTES }
+  await waitFor(limit, run(connection, command, connection.closed, true)).catch(shell.signal)
   shell.close()
 }
 
 /** Where a command has left something running, the shell runs no other: with that one all would be ended. */
 async function release(connection: Connection, shell: Shell, running: RunningCommand) {
   const isFree = await shellsOf(connection).giveBack(shell, running)
-  if (isFree === undefined) await endShell(connection, shell, `kill ${shell.group}`)
-  else if (!isFree) shell.close()
+  if (isFree) return
+  const command = { text: `kill ${shell.group}`, input: "", maxBytes: MAX_OUTPUT_BYTES }
+  if (isFree === undefined) await run(connection, command, connection.closed).catch(() => {})
+  shell.close()
 }
 
 async function run(connection: Connection, command: Command, until: AbortSignal, isUrgent = false) {
@@ -56,11 +64,11 @@ async function run(connection: Connection, command: Command, until: AbortSignal,
     try {
       const result = await waitFor(until, running.ended)
       if (!result) continue
-      if (result.isCutOff) await endShell(connection, shell, endGroupCommand(shell.group))
+      if (result.isCutOff) await endShell(connection, shell)
       else void release(connection, shell, running)
       return result
     } catch (error) {
-      if (until.aborted) await endShell(connection, shell, endGroupCommand(shell.group))
+      if (until.aborted) await endShell(connection, shell)
       throw error
     }
   }

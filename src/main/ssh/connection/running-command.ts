@@ -10,11 +10,9 @@ export interface RemoteCommandResult {
 }
 
 export interface RunningCommand {
-  /** Nothing when the host has closed the shell before the command began. */
+  /** Nothing when the host has ended the shell before the command began. */
   readonly ended: Promise<RemoteCommandResult | undefined>
-  /** Fulfilled when nothing runs any longer that the command has started. */
-  readonly left: Promise<true>
-  /** After that: whether the shell takes another command. */
+  /** Whether the shell takes another command, once nothing runs any longer that this one has started. */
   readonly takesNext: Promise<boolean>
 }
 
@@ -59,7 +57,6 @@ function section(mark: string, maxBytes: number, onChange: () => void) {
 
 export function watchCommand(channel: ClientChannel, mark: string, maxBytes: number): RunningCommand {
   const ended = Promise.withResolvers<RemoteCommandResult | undefined>()
-  const left = Promise.withResolvers<true>()
   const takesNext = Promise.withResolvers<boolean>()
   let isEnded = false
   const end = (state: Pick<RemoteCommandResult, "exitCode" | "isCutOff">) => {
@@ -68,20 +65,21 @@ export function watchCommand(channel: ClientChannel, mark: string, maxBytes: num
     ended.resolve({ ...state, stdout: stdout.bytes(), stderr: stderr.bytes() })
   }
   const look = () => {
-    const [, exitCode, gone, refusal] = stdout.codes
+    const [hasNoErrors, exitCode, refusal] = stdout.codes
     if (stdout.isTooLong() || stderr.isTooLong()) end({ exitCode: -1, isCutOff: true })
-    if (exitCode === undefined || stderr.codes.length < 2) return
+    if (exitCode === undefined || (!hasNoErrors && stderr.codes.length < 2)) return
     end({ exitCode })
-    if (gone !== undefined) left.resolve(true)
     if (refusal === undefined) return
     stop()
     takesNext.resolve(refusal === 0)
   }
   const stdout = section(mark, maxBytes, look)
   const stderr = section(mark, maxBytes, look)
-  const close = () => {
+  const close = (exit?: number | null) => {
     takesNext.resolve(false)
-    if (stdout.codes.length === 0) ended.resolve(undefined)
+    // A host names the exit of a shell that has ended, after all its output. Otherwise the connection is lost, perhaps
+    // with the news that the command has begun.
+    if (exit !== undefined && stdout.codes.length === 0) ended.resolve(undefined)
     else ended.reject(new Error("SSH-сервер прервал команду"))
   }
   const stop = () => {
@@ -92,5 +90,5 @@ export function watchCommand(channel: ClientChannel, mark: string, maxBytes: num
   ended.promise.catch(() => {})
   channel.on("data", stdout.add).on("close", close)
   channel.stderr.on("data", stderr.add)
-  return { ended: ended.promise, left: left.promise, takesNext: takesNext.promise }
+  return { ended: ended.promise, takesNext: takesNext.promise }
 }

@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from "node:child_process"
+import { EventEmitter } from "node:events"
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
@@ -40,4 +41,15 @@ it.each(programs)("%s runs orders exactly, one after another", async (program) =
   expect(await run("head -c 2; exec true", input)).toEqual([0, "ю", ""])
   expect(await run("cat; trap 'echo end' EXIT; cd /; unset PATH")).toEqual([0, "end\n", ""])
   expect(await run("pwd; sleep 0")).toEqual([0, `${process.cwd()}\n`, ""])
+})
+
+it("runs an order again only when the host has ended the shell before it, not when the news are lost", async () => {
+  const closing = (...exit: unknown[]) => {
+    const channel = Object.assign(new EventEmitter(), { stderr: new EventEmitter() })
+    const { ended } = watchCommand(channel as unknown as ClientChannel, "mark", 1)
+    channel.emit("close", ...exit)
+    return ended
+  }
+  expect(await closing(null, "SIGKILL")).toBeUndefined()
+  await expect(closing(undefined)).rejects.toThrow("SSH-сервер прервал команду")
 })

@@ -34,23 +34,33 @@ export const BEFORE_ANNOUNCEMENT = "\n".repeat(10)
  * Runs one order after another. An order is the lines of a command, each behind a space, and then a line with a mark and
  * the size of the input that follows. The mark comes back before the command's output, after it with the exit code, and
  * again when nothing runs any longer that the command has started: each such process has descriptor 9 open. Until then
- * the shell takes no order, so no output can get into another's, and no process into another's group. The last mark says
- * that it takes one.
+ * the shell takes no order, so no output can get into another's, and no process into another's group.
  *
- * Start-up files may have left a program running that prints at some time. Where one holds the shell's outputs, as a
- * /proc tells, the shell ends with its first order instead, and says so by the code 1.
+ * Some programs close that descriptor for what they start, and start-up files may have left something running too. Where
+ * one holds the shell's outputs, as a /proc tells, it may print at any time: the shell ends, and its last code is 1.
+ *
+ * Start-up files may also have turned the errors away, into a file or the output. Then only the output has marks, and the
+ * code of the first is 1.
+ *
+ * A host that can start no more processes runs a command in part. The shell goes on only after one that has ended (e) and
+ * whose input was read whole (i): the rest of that would be taken for orders.
  */
 export const KEPT_SHELL = hostScript(`unset TMOUT
 exec 3>&1
+velto_1=/proc/$$/fd/1 velto_2=/proc/$$/fd/2 velto_no_errors=0
+if test -c $velto_2 || test -f $velto_2 || test $velto_1 -ef $velto_2; then velto_no_errors=1 velto_2=$velto_1; fi
 velto_tell() {
   printf '\\036%s:%03d\\n' "$velto" "$1"
-  printf '\\036%s:%03d\\n' "$velto" "$1" >&2
+  test $velto_no_errors = 1 || printf '\\036%s:%03d\\n' "$velto" "$1" >&2
 }
-velto_find_others() {
-  exec 2>/dev/null
-  find -L /proc/[0-9]*/fd/[12] -prune '(' -samefile /proc/$$/fd/1 -o -samefile /proc/$$/fd/2 ')' | grep -v "^/proc/$$/"
+velto_is_alone() {
+  for velto_other in /proc/[0-9]*; do
+    test "$velto_other" != /proc/$$ || continue
+    test "$velto_other/fd/1" -ef $velto_1 && return 1
+    test "$velto_other/fd/2" -ef $velto_2 && return 1
+  done
+  return 0
 }
-velto_others=unknown
 velto_command=
 while IFS= read -r velto; do
   case $velto in
@@ -60,16 +70,16 @@ while IFS= read -r velto; do
       continue ;;
   esac
   velto_size=\${velto#* } velto=\${velto% *}
-  velto_tell 0
-  velto_left=$(
+  velto_tell $velto_no_errors
+  velto_end=$(
     case $velto_size in
       0) /bin/sh -c "$velto_command" </dev/null; velto_tell $? ;;
-      *) head -c "$velto_size" | { /bin/sh -c "$velto_command"; velto_tell $?; cat >/dev/null; } ;;
-    esac 9>&1 >&3
+      *) { head -c "$velto_size" && printf i >&9; } | { /bin/sh -c "$velto_command"; velto_tell $?; cat >/dev/null; } ;;
+    esac 9>&1 >&3 3>&-
+    printf e
   )
-  velto_tell 0
-  test "$velto_others" != unknown || velto_others=$(velto_find_others)
-  test -z "$velto_others" || { velto_tell 1; exit; }
+  case $velto_size$velto_end in 0e | *ie) ;; *) exit ;; esac
+  velto_is_alone || { velto_tell 1; exit; }
   velto_tell 0
   velto_command=
 done`)

@@ -27,6 +27,8 @@ export interface Shell {
   readonly closed: Promise<unknown>
   /** Only when nothing is left of the command before. */
   run(command: Command): RunningCommand
+  /** Asks all its processes to end. */
+  signal(): void
   close(): void
 }
 
@@ -106,6 +108,7 @@ export async function startShell(connection: Connection): Promise<Shell> {
         if (input.length > 0) channel.write(input)
         return running
       },
+      signal: () => channel.signal("TERM"),
       close: () => channel.close(),
     }
   } catch (error) {

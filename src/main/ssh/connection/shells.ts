@@ -8,10 +8,12 @@ import { type Shell, startShell } from "./shell.ts"
 
 /** OpenSSH grants a connection ten channels, and SFTP and the ends of commands need some. */
 const MAX_SHELLS = 4
-/** For the last processes of a command to end after it. */
+/** How long commands wait, all together, before a host that has refused a shell is asked again. */
+const RETRY_MS = 10_000
+/** For the last processes of a command to end after it. Then the next command no longer waits for its shell. */
 const LEAVING_MS = 250
-/** For a host to look at what its start-up files have left behind. */
-const LOOKING_MS = 2000
+/** On a busy host they may take that long, and a new shell would make it busier. */
+const LATE_MS = 5000
 
 export type Shells = ReturnType<typeof createShells>
 
@@ -22,7 +24,6 @@ function createShells(connection: Connection) {
   const waiting = new Map<Callback<Shell>, number>()
   /** How many shells wait for the last processes of their command. */
   let leaving = 0
-  let limit = MAX_SHELLS
   let isStarting = false
   let startMs = 0
   /** All commands together, since the last start. */
@@ -43,8 +44,8 @@ function createShells(connection: Connection) {
     try {
       serve(await startOne())
     } catch (error) {
-      // The host may give no more than it has given, and those can serve the rest.
-      if (open.size > 0) limit = open.size
+      // The host may give no more than it has given. Those serve the rest, unless that takes long.
+      if (open.size > 0) startMs = RETRY_MS
       else failAll(error as Error)
     }
     waitedMs = 0
@@ -60,7 +61,7 @@ function createShells(connection: Connection) {
   function startIfWorthwhile() {
     clearTimeout(timer)
     const [since = 0] = waiting.values()
-    if (waiting.size <= leaving || isStarting || open.size >= limit) return
+    if (waiting.size <= leaving || isStarting || open.size >= MAX_SHELLS) return
     const patience = startMs - waitedMs - (performance.now() - since)
     if (open.size === 0) void start()
     else timer = setTimeout(start, Math.max(0, patience))
@@ -101,15 +102,20 @@ function createShells(connection: Connection) {
     /** For a command that ends others, so it can't wait for them. */
     takeAtOnce: async () => takeFree() ?? startOne(),
     /** Answers whether the shell will run another command; nothing when this one has left something running. */
-    async giveBack(shell: Shell, { left, takesNext }: RunningCommand) {
+    async giveBack(shell: Shell, { takesNext }: RunningCommand) {
+      const within = (ms: number) => Promise.race([takesNext, sleep(ms, undefined, { ref: false })])
       leaving++
-      const within = <Value>(answer: Promise<Value>, ms: number) =>
-        Promise.race([answer, sleep(ms, undefined, { ref: false })])
-      const isFree = (await within(left, LEAVING_MS)) && (await within(takesNext, LOOKING_MS))
+      const isFree = await within(LEAVING_MS)
       if (isFree) serve(shell)
+      else open.delete(shell)
       leaving--
       startIfWorthwhile()
-      return isFree
+      if (isFree !== undefined) return isFree
+      const isFreeLate = await within(LATE_MS)
+      if (!isFreeLate) return isFreeLate
+      open.add(shell)
+      serve(shell)
+      return true
     },
   }
 }

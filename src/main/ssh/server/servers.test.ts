@@ -81,7 +81,8 @@ describe.skipIf(!hasSshd)(`a remote server (${NO_SSHD})`, () => {
       serverFolder: bundle({ "index.js": "setInterval(() => {}, 1e3); await new Promise(() => {})" }),
     })
     const cancelled = expect(start()).rejects.toThrow("SSH-операция отменена")
-    await expect.poll(host.servers).toHaveLength(1)
+    // Each look at the processes holds up the upload, which this process does.
+    await expect.poll(host.servers, { interval: 500 }).toHaveLength(1)
     await service.remove(id)
     expect(host.servers()).toEqual([])
     await cancelled

@@ -45,7 +45,7 @@ function serveCommands(channel: ServerChannel) {
       if (!mark) return
       const sign = `\x1e${mark}:000\n`
       channel.stderr.write(sign.repeat(2))
-      channel.write(sign.repeat(4))
+      channel.write(sign.repeat(3))
     })
     .on("close", () => {
       channel.exit(0)

@@ -70,6 +70,7 @@ async function project(settings: { user?: object; above?: object; isRepository?:
 
 it.each([
   ["a chosen mode stays when its file is gone", "ask", undefined, "ask"],
+  ["a chosen mode stays when its entry is emptied", "ask", {}, "ask"],
   ["rules of the user's own stay", { bash: "ask" }, undefined, "custom"],
   ["full access goes with its file", "full", undefined, "approve"],
   ["a file can allow more", "ask", full, "full"],

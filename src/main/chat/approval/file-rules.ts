@@ -20,12 +20,13 @@ export interface ProjectFolder extends ResolvedWorkspace {
   readonly files: FileSteps
 }
 
-/** What the project's own file says. */
+/** What the project's own file says. An entry that was emptied says nothing. */
 export async function permissionInFile({ directory, files }: ProjectFolder): Promise<Loose | undefined> {
   try {
     const { config } = await readZodezIdezConfig(files, { scope: "project", directory }, ["permission"])
     const forAll = oneOf(config.permission, ["allow", "ask", "deny"])
-    return forAll ? { "*": forAll } : recordOf(config.permission)
+    const rules = forAll ? { "*": forAll } : recordOf(config.permission)
+    return rules && Object.keys(rules).length > 0 ? rules : undefined
   } catch (error) {
     // The host leaves such a file alone, but the server has read it and can tell.
     if (error instanceof ConfigOutsideProjectError) return undefined

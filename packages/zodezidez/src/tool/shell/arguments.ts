@@ -1,7 +1,7 @@
 // Finds the paths among a command's arguments, as far as its text alone tells them.
 import { posix, win32 } from "node:path"
 import type { Use } from "@zodezidez/core/util/rule-limits"
-import type { Command } from "./command.ts"
+import { type Command, unquotePosix } from "./command.ts"
 import { CWD } from "./commands.ts"
 import type { Kind } from "./id.ts"
 
@@ -71,23 +71,6 @@ export interface Surroundings {
 
 /** A word without the quotes around it. */
 const unquote = (word: string) => /^(["'])(.*)\1$/s.exec(word)?.[2] ?? word
-
-/** A word as a POSIX shell reads it: quotes may stand anywhere in it, and a backslash keeps the next character. */
-const unquotePosix = (word: string) => {
-  let result = ""
-  let quote = ""
-  for (let at = 0; at < word.length; at++) {
-    const char = word[at]!
-    const next = word[at + 1] ?? ""
-    if (char === "\\" && (quote === "" || (quote === '"' && '$`"\\'.includes(next)))) {
-      result += next
-      at++
-    } else if (char === quote) quote = ""
-    else if (quote === "" && (char === '"' || char === "'")) quote = char
-    else result += char
-  }
-  return result
-}
 
 const variable = ({ environment, platform }: Surroundings, name: string) => {
   const same = (key: string) => (platform === "win32" ? key.toLowerCase() === name.toLowerCase() : key === name)

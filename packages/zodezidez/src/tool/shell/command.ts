@@ -14,7 +14,7 @@ export interface Assignment {
 }
 
 export interface Command {
-  /** The program, spelled as the command sets are where the shell doesn't mind letter case. */
+  /** The program, as the command sets spell it. */
   readonly name: string
   readonly parts: ReadonlyArray<Part>
   /** The source with assignments and redirections. */
@@ -23,4 +23,21 @@ export interface Command {
   readonly moves: boolean
   /** Those in front, which are for this command alone. */
   readonly assignments: ReadonlyArray<Assignment>
+}
+
+/** A word as a POSIX shell reads it: quotes may stand anywhere in it, and a backslash keeps the next character. */
+export const unquotePosix = (word: string) => {
+  let result = ""
+  let quote = ""
+  for (let at = 0; at < word.length; at++) {
+    const char = word[at]!
+    const next = word[at + 1] ?? ""
+    if (char === "\\" && (quote === "" || (quote === '"' && '$`"\\'.includes(next)))) {
+      result += next
+      at++
+    } else if (char === quote) quote = ""
+    else if (quote === "" && (char === '"' || char === "'")) quote = char
+    else result += char
+  }
+  return result
 }

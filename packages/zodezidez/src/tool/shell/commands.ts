@@ -1,7 +1,7 @@
 // Reads what a command line does from its syntax tree: every command in it, wherever it is nested, and whatever else
 // changes something without being a command.
 import type { Node } from "web-tree-sitter"
-import type { Assignment, Command, Part } from "./command.ts"
+import { type Assignment, type Command, type Part, unquotePosix } from "./command.ts"
 import * as Flow from "./flow.ts"
 import type { Kind } from "./id.ts"
 import { isKnown } from "./known-syntax.ts"
@@ -36,6 +36,16 @@ const partsOf = (command: Node): ReadonlyArray<Part> =>
           : [],
     )
     .map(({ type, text }) => ({ type, text }))
+
+/** These leave a program what it is: "command cd" is "cd". */
+const inFront = new Set(["builtin", "command", "nocorrect", "noglob", "time", "-p", "--"])
+
+/** The program that a POSIX shell runs, however its name is written. An expansion may stand for any. */
+const programOf = (command: Node) =>
+  command.namedChildren
+    .filter(({ type }) => !/_redirect$|^variable_assignment$/.test(type))
+    .map(({ text }) => unquotePosix(text))
+    .find((word) => !inFront.has(word)) ?? ""
 
 const joining = new Set(["list", "pipeline", "negated_command"])
 
@@ -118,7 +128,7 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
     const parts = partsOf(node)
     const end = endOf(node)
     const text = source.slice(node.startIndex, end).trim()
-    const name = (kind === "bash" ? parts[0]?.text : parts[0]?.text.toLowerCase()) ?? ""
+    const name = kind === "bash" ? programOf(node) : (parts[0]?.text.toLowerCase() ?? "")
     const moves = CWD.has(name)
     const assignments = node.namedChildren.filter(({ type }) => type === "variable_assignment").map(assignmentOf)
     if (parts[0]) commands.set(node.id, { name, parts, text, moves, assignments })

@@ -33,10 +33,20 @@ export const resolvePath = Effect.fn("ShellTool.resolvePath")(function* (text: s
   return normalizePath(translated ?? win32.resolve(base, path))
 })
 
+/** Every step of a line may lead to the same places again, and each look at the disk takes its time. */
+const rememberRealPaths = () => {
+  const seen = new Map<string, Promise<string>>()
+  return (path: string) => {
+    const answer = seen.get(path) ?? realOrGiven(path)
+    seen.set(path, answer)
+    return answer
+  }
+}
+
 /** As the system finds a path: ".." leaves the folder that a link has led to. */
-const followPath = async (path: string, base: string) => {
+const followPath = async (path: string, base: string, realOf: typeof realOrGiven) => {
   let at = path.startsWith("/") ? "/" : base
-  for (const name of path.split("/")) at = name === ".." ? dirname(await realOrGiven(at)) : posix.join(at, name)
+  for (const name of path.split("/")) at = name === ".." ? dirname(await realOf(at)) : posix.join(at, name)
   return at
 }
 
@@ -69,8 +79,15 @@ export const findOutside = Effect.fnUntraced(function* (
   const worked = new Set(redirects ? [directory] : [])
   let seen: Folders = [directory]
 
-  const add = Effect.fnUntraced(function* (path: string, use: Use, type: "file" | "directory") {
-    const folder = yield* Effect.promise(() => externalDirectory(path, instance, type))
+  const realOf = rememberRealPaths()
+  const outsideOf = new Map<string, string | undefined>()
+
+  const add = Effect.fnUntraced(function* (path: string, use: Use) {
+    if (!outsideOf.has(path)) {
+      const type = path === directory || (yield* fs.isDir(path)) ? "directory" : "file"
+      outsideOf.set(path, yield* Effect.promise(() => externalDirectory(path, instance, type)))
+    }
+    const folder = outsideOf.get(path)
     if (folder !== undefined) outside.set(folder, outside.get(folder) === "write" ? "write" : use)
   })
 
@@ -80,8 +97,8 @@ export const findOutside = Effect.fnUntraced(function* (
     if (!path.includes("..")) return [remembered]
     const followed =
       process.platform === "win32"
-        ? yield* resolvePath(path, yield* Effect.promise(() => realOrGiven(base)), shell)
-        : yield* Effect.promise(() => followPath(path, base))
+        ? yield* resolvePath(path, yield* Effect.promise(() => realOf(base)), shell)
+        : yield* Effect.promise(() => followPath(path, base, realOf))
     return moves || flow.type === "unclear" ? [remembered, followed] : [followed]
   })
 
@@ -97,9 +114,9 @@ export const findOutside = Effect.fnUntraced(function* (
       for (const resolved of new Set(paths.flat())) {
         named.add(resolved)
         yield* Effect.logInfo("resolved path", { argument: text, resolved })
-        const real = yield* Effect.promise(() => realOrGiven(resolved))
+        const real = yield* Effect.promise(() => realOf(resolved))
         if (usesDevices(command) && [resolved, real].some(isHarmlessDevice)) continue
-        yield* add(resolved, use, (yield* fs.isDir(resolved)) ? "directory" : "file")
+        yield* add(resolved, use)
       }
     }
     if (!leavesFolder(command) || redirects) for (const folder of at) worked.add(folder)
@@ -126,9 +143,9 @@ export const findOutside = Effect.fnUntraced(function* (
   })
 
   yield* follow(flow, [directory])
-  yield* add(directory, "read", "directory")
+  yield* add(directory, "read")
   for (const folder of worked) {
-    const real = yield* Effect.promise(() => realOrGiven(folder))
+    const real = yield* Effect.promise(() => realOf(folder))
     for (const each of outside.keys()) if (contains(each, real)) outside.set(each, "write")
   }
   return outside

@@ -50,6 +50,7 @@ describe("every command is asked for", () => {
     // A wildcard or a variable in place of a program's name would allow everything.
     ["* a", ["* a"], []],
     ["X=rm; $X a", ["$X a"], []],
+    ["X=rm; command $X cd a", ["command $X cd a"], ["command *"]],
     // The shell runs commands from values, and looks for programs where a variable says.
     ["x=$y; cd ${HOME}", ["x=$y"], []],
     ["PATH=./bin; git status", ["git status", "PATH=./bin"], ["git status *"]],
@@ -159,6 +160,9 @@ describe("folders outside the project", () => {
     ["cd src && eval 'cd ..' && cat ../a", [dirname(project)]],
     ["cd src && \\cd .. && cat ../a", [dirname(project)]],
     ["cd() { ls; }; cd src && cat ../a", [dirname(project)]],
+    // Whatever stands in front or around, it is the same command.
+    ["command cd .. && touch a", [dirname(project)]],
+    ["\\rm ../a", [dirname(project)]],
     ["CDPATH=/; cd src && cat ../a", [dirname(project)]],
     ["for x in 1 2; do cat src/../a; cat ../a; cd src; done", [dirname(project)]],
     ["cd src && for x in 1 2; do cat ../a; cd ..; done", [dirname(project)]],

@@ -47,6 +47,14 @@ it.each([
   [400, "The requested model 'x' does not exist.", false],
   [400, "x/y is not a valid model ID", false],
   [400, '{"error":{"message":"Slow down","code":"rate_limit_exceeded"}}', false],
+  [400, '{"error":{"message":"No models loaded","code":"model_not_found"}}', false],
+  [400, "Token expired", false],
+  [400, "模型不存在，请检查模型代码。", false],
+  [400, String.raw`{"error":{"code":"1113","message":"\u4f59\u989d\u4e0d\u8db3"}}`, false],
+  [400, "Ihr Guthaben reicht nicht aus.", false],
+  [400, "Слишком много запросов", false],
+  [400, "Исключение в шаблоне", true],
+  [400, "输入内容过长，超出模型上下文窗口", true],
   [400, "Invalid schema for function 'search': None is not of type 'array'.", false],
 ])("a refusal may blame the conversation: %i %s", (status, words, expected) => {
   expect(mayBlameConversation(status, words, { hasTools: true })).toBe(expected)

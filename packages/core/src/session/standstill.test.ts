@@ -76,6 +76,11 @@ it.each([
   expect(course.standstill()).toBe(reason)
 })
 
+it("takes a call for the same whatever its blanks and the order of its fields", () => {
+  const [one, other] = [callOf("edit", { from: "a\n  b", to: "c" }), callOf("edit", { to: " c", from: "a\n\tb" })]
+  expect(one).toEqual(other)
+})
+
 it("goes on as long as the user wants it to", () => {
   const course = new Course()
   course.begin("prompt")

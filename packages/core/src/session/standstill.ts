@@ -67,8 +67,11 @@ const WORKS = 1000
 /** For so many counts one in which another agent came to a standstill: that one has taken hundreds itself. */
 const STANDSTILL_WEIGHT = 100
 
-const sorted = (_: string, value: unknown) =>
-  isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
+/** A model that repeats itself may space its texts anew each time, and name its fields in another order. */
+const plain = (_: string, value: unknown) => {
+  if (typeof value === "string") return value.replace(/\s+/g, "")
+  return isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
+}
 
 const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
 const sharesIn = (text: string) => text.match(/[\d.,]{1,9}\s?(?:%|\/\s?\d)/g) ?? []
@@ -77,7 +80,7 @@ const sharesIn = (text: string) => text.match(/[\d.,]{1,9}\s?(?:%|\/\s?\d)/g) ??
 export const callOf = (tool: string, input: unknown, output?: string): Call => {
   // What a model says of its call is new each time, too.
   const { description: _, ...given } = isRecord(input) ? input : { input }
-  const text = `${tool} ${JSON.stringify(given, sorted)}`
+  const text = `${tool} ${JSON.stringify(given, plain)}`
   const request = Hash.fast(text)
   if (output === undefined) return { request }
   const words = withoutNumbers(output)

@@ -127,7 +127,8 @@ test("calls without an index, content as a list and thoughts under either name a
     }),
     chatChunk({ tool_calls: [call("1", '{"x"'), call("2", "{}")] }),
     chatChunk({ tool_calls: [call("1", ":1}")] }),
-    chatChunk({ tool_calls: [call("3", "{"), call("", "}"), call("4", { x: [2] })] }, "tool_calls"),
+    chatChunk({ tool_calls: [call("3", "{"), call("", "}"), call("4", { x: [2] })] }),
+    chatChunk({ tool_calls: [call("5", JSON.stringify('{"x":3}'))] }, "tool_calls"),
   )
   const texts = (type: string) => events.flatMap((event) => (event.type === type && "text" in event ? event.text : []))
   expect([texts("reasoning-delta"), texts("text-delta")]).toEqual([["a", "b", "c"], ["de"]])
@@ -136,6 +137,7 @@ test("calls without an index, content as a list and thoughts under either name a
     ["2", {}],
     ["3", {}],
     ["4", { x: [2] }],
+    ["5", { x: 3 }],
   ])
 })
 

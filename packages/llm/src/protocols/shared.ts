@@ -6,6 +6,7 @@ import type { ContentPart, Message, TextPart, ToolResultPart } from "../schema/m
 import type { ToolChoice } from "../schema/request.ts"
 import { toolResultText as valueText } from "../schema/tool-result.ts"
 import { isRecord } from "../utils/record.ts"
+import { readToolInput } from "../utils/tool-input.ts"
 
 export const invalidRequest = (message: string) =>
   new LLMError({ module: "ProviderShared", method: "request", reason: new InvalidRequest({ message }) })
@@ -47,16 +48,16 @@ export const optionalNull = <S extends Schema.Top>(schema: S) => Schema.optional
 
 export const encodeJson = (value: unknown): string => JSON.stringify(value) ?? "null"
 
-export const parseJson = (route: string, text: string, message: string): unknown => {
+export const parseJson = (route: string, text: string, message: string, read = JSON.parse): unknown => {
   try {
-    return JSON.parse(text)
+    return read(text)
   } catch {
     throw eventError(route, message, text)
   }
 }
 
 export const parseToolInput = (route: string, name: string, raw: string) =>
-  parseJson(route, raw || "{}", `Invalid JSON input for ${route} tool call ${name}`)
+  parseJson(route, raw || "{}", `Invalid JSON input for ${route} tool call ${name}`, readToolInput)
 
 /** Without the fields that have no value. */
 export const defined = <T extends object>(fields: T): T =>

@@ -51,6 +51,7 @@ it.each([
   [429, "slow down", { _tag: "RateLimit", retryable: true, retryAfterMs: 7 }],
   [400, "maximum context length is 8192 tokens", { _tag: "InvalidRequest", classification: "context-overflow" }],
   [500, "Context size has been exceeded.", { _tag: "InvalidRequest", classification: "context-overflow" }],
+  [500, '{"error":"could not decode the image"}', { _tag: "InvalidRequest", retryable: false }],
   [500, '{"error":{"message":"Assistant response prefill is odd"}}', { _tag: "InvalidRequest", retryable: false }],
   [413, "", { _tag: "InvalidRequest", message: "Provider request failed with HTTP 413" }],
   [503, "x".repeat(500), { _tag: "ProviderInternal", status: 503, retryAfterMs: 7, retryable: true }],

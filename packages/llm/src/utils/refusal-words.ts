@@ -62,10 +62,10 @@ export const isContextOverflow = (message: string): boolean => {
 
 /** What a server says itself stands at the beginning, before anything that it quotes. */
 const TEMPLATE_COMPLAINT = new RegExp(
-  `"message"\\s*:\\s*"(?:\\\\n|-)*(?:${[
+  `"(?:message|error)"\\s*:\\s*"(?:\\\\n|-)*(?:${[
     "While executing",
     '(?:[^"\\\\]|\\\\.){1,1000}? at row \\d+, column \\d+:\\\\n',
-    "[\\w ,]*\\b(?:must alternate|response prefill|image input|pass both)\\b",
+    "[\\w ,]*\\b(?:must alternate|response prefill|pass both|images?|reasoning\\w*|thinking)\\b",
   ].join("|")})`,
   "i",
 )
@@ -79,23 +79,38 @@ export const isTemplateRefusal = (body: string): boolean => TEMPLATE_COMPLAINT.t
 /** "OK" is that of an error in place of the answer. */
 const ABOUT_REQUESTS = [200, 400, 413, 415, 422]
 
-/** What no other conversation would change: the key, the credit, the model's name and the rate. */
+/** What no other conversation would change: the key, the credit, the model's name and the rate, as makers put them. */
 const ABOUT_ACCESS = new RegExp(
   [
-    "api[ _-]?key|credential|authenti|authori[sz]|access (?:token|denied)|permission",
-    "credits?\\b|billing|balance|quota|payment|subscription|insufficient.funds|your account",
-    "model\\b[^.:;]{0,80}\\bnot (?:found|exist|available|supported)\\b|(?:no such|unknown|invalid|not a valid) model",
-    "rate.?limit|too many requests|(?:tokens|requests) per",
+    // The key.
+    "api[ _-]?key|credential|authenti|authori[sz]|access (?:token|denied)|permission|bearer|token (?:has )?expired",
+    "密钥|鉴权|认证|身份验证|授权|令牌(?:无效|已?过期)|无效的令牌|schlüssel|anmeld|(?<!\\p{L})ключ|авториз|аутентиф",
+    // The credit.
+    "credits?\\b|billing|balance|quota|payment|subscription|out of funds|insufficient.funds|recharge|your (?:account|plan)",
+    "余额|欠费|充值|额度|配额|资源包|guthaben|kontingent|zahlung|баланс|средств|оплат|квот",
+    // The model's name.
+    "model(?:\\b|_)[^.:;]{0,80}(?:\\b|_)not[ _](?:found|exist|available|supported)\\b|no endpoints found",
+    "(?:no such|unknown|invalid|not a valid|no|specify a|find) models?\\b",
+    "model\\b[^.:;]{0,80}\\b(?:deprecated|decommissioned|retired)|模型[^，。]{0,80}(?:不存在|不可用|无可用|已下线)",
+    "modell\\b[^.:;]{0,80}(?:nicht (?:gefunden|vorhanden|verfügbar)|existiert nicht)",
+    "модел[^.:;]{0,80}не (?:найден|существует|доступн)",
+    // The rate.
+    "rate.?limit|too many requests|(?:tokens|requests) ?(?:per|/)|throttl|concurren",
+    "频繁|频率|限流|限速|并发|速率|zu viele anfragen|слишком много запросов",
   ].join("|"),
-  "i",
+  "iu",
 )
 const ABOUT_TOOLS = /\btools\b|\btool.?choice|\bschema\b/i
 
 /** A provider's own words come before whatever it quotes of the conversation. */
 const LONGEST_COMPLAINT = 300
 
+/** JSON may have any letter as its number. */
+const withLetters = (text: string) =>
+  text.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+
 /** Whether another conversation might be accepted where this one was refused, in words that nobody knows. */
 export const mayBlameConversation = (status: number, refusal: string, { hasTools }: { readonly hasTools: boolean }) => {
-  const words = refusal.slice(0, LONGEST_COMPLAINT)
+  const words = withLetters(refusal.slice(0, 6 * LONGEST_COMPLAINT)).slice(0, LONGEST_COMPLAINT)
   return ABOUT_REQUESTS.includes(status) && !ABOUT_ACCESS.test(words) && !(hasTools && ABOUT_TOOLS.test(words))
 }

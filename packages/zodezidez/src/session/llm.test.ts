@@ -136,13 +136,19 @@ describe("a call that can't be understood", () => {
   it.live.each([
     { called: "Read", because: "another case is meant", expected: { name: "read", input: {} } },
     {
+      called: "read",
+      input: JSON.stringify({ path: "a" }),
+      because: "its object is a text",
+      expected: { name: "read", input: { path: "a" } },
+    },
+    {
       called: "Write",
       because: "there is no such tool",
       expected: { name: "invalid", input: { tool: "Write", error: expect.any(String) } },
     },
-  ])("becomes $expected.name when $because", ({ called, expected }) =>
+  ])("becomes $expected.name when $because", ({ called, input = {}, expected }) =>
     Effect.gen(function* () {
-      models.reply([{ tool: called, input: {} }])
+      models.reply([{ tool: called, input }])
       const events = yield* collect({ tools: tools(async () => ({ output: "" })) })
       expect(events.find(({ type }) => type === "tool-call")).toMatchObject(expected)
       expect(types(events)).toContain("tool-result")

@@ -570,9 +570,11 @@ describe("a full context", () => {
   )
 
   const accepted = (user: SessionV1.User) => [[user] as const, [assistantMessage(user, { finish: "stop" })] as const]
+  const refused = (user: SessionV1.User) => [[user] as const, [assistantMessage(user)] as const]
   it.live.each([
     { name: "was accepted before", history: accepted, expected: "compact" },
-    { name: "never was", expected: "stop" },
+    { name: "was refused before", history: refused, expected: "compact" },
+    { name: "only begins", expected: "stop" },
     { name: "may be fine", history: accepted, message: "API key not valid", expected: "stop" },
   ])("may be meant by unknown words about a conversation that $name", ({ history, message = "It melts", expected }) =>
     Effect.gen(function* () {

@@ -111,15 +111,15 @@ const make = Effect.gen(function* () {
     const parse = (failure: unknown) => MessageV2.fromError(failure, { providerID, aborted })
 
     /**
-     * A conversation that was accepted before may be refused for what it holds now, in words that nobody knows. It is too
-     * much for the provider then, whatever that means, and a summary takes its place.
+     * A conversation may be refused for what its earlier turns hold, in words that nobody knows, and would be ever after. It
+     * is too much for the provider then, whatever that means, and a summary takes its place.
      */
     const understand = Effect.fnUntraced(function* (error: SessionV1.AssistantError) {
       if (hasBegun || !SessionV1.APIError.isInstance(error) || SessionRetry.retryable(error, providerID)) return error
       const { message: words, statusCode = 0, responseBody } = error.data
       if (!mayBlameConversation(statusCode, responseBody ?? words, { hasTools })) return error
-      const isAccepted = ({ info }: SessionV1.WithParts) => info.role === "assistant" && info.finish && !info.error
-      if (!message.summary && !(yield* history).some(isAccepted)) return error
+      const isEarlier = ({ info }: SessionV1.WithParts) => info.role === "assistant" && info.id !== message.id
+      if (!message.summary && !(yield* history).some(isEarlier)) return error
       return new SessionV1.ContextOverflowError({ message: words, responseBody }).toObject()
     })
 

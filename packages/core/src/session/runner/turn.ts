@@ -139,9 +139,7 @@ export const make = Effect.gen(function* () {
       yield* publisher.failAssistant(standstill)
       return { step, outcome: "stop" } as const
     }
-    const wasAccepted = SessionHistory.messagesOf(entries).some(
-      (message) => message.type === "assistant" && message.content.length > 0,
-    )
+    const hasEarlierTurns = SessionHistory.messagesOf(entries).some(({ type }) => type === "assistant")
     const window = model.route.defaults.limits?.context
     const outcome = yield* Step.run({
       sessionID,
@@ -150,10 +148,10 @@ export const make = Effect.gen(function* () {
       stream: llm.stream(request),
       publisher,
       tools,
-      // What was accepted before and is refused now, in words that nobody knows, is too much for the provider as well.
+      // What earlier turns hold may be refused in words that nobody knows, and would be ever after: that is too much as well.
       isHistoryRefused: (failure) =>
         isContextOverflowFailure(failure) ||
-        (wasAccepted &&
+        (hasEarlierTurns &&
           !(LLMEvent.is.providerError(failure) && soundsTransient(failure.message)) &&
           mayBlameConversationFailure(failure, { hasTools: tools !== undefined })),
       recover: spent.has("after overflow") ? Effect.succeed(false) : compaction.compactAfterOverflow(history),

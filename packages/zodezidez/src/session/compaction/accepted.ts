@@ -19,9 +19,10 @@ const withoutResult = (part: SessionV1.Part): SessionV1.Part => {
   return state.status === "error" ? { ...part, state: { ...state, error: LEFT_OUT } } : part
 }
 
-/** With a note for each result and each prompt that came since the newest answer. */
+/** With a note for each result and each prompt that came since the newest answer. Without one, nothing else is left to tell. */
 export const onlyAccepted = (history: ReadonlyArray<Message>): ReadonlyArray<Message> => {
   const newest = history.findLastIndex(isAnswer)
+  if (newest < 0) return history
   return history.map((message, index) => {
     if (index < newest) return message
     if (index === newest) return { ...message, parts: message.parts.map(withoutResult) }

@@ -1,6 +1,7 @@
 // What happens between the SDK and the provider's package: messages and tools get the form that the model's family takes.
 import { InvalidResponseDataError, type LanguageModelV3StreamPart } from "@ai-sdk/provider"
 import { errorMessage } from "@zodezidez/core/util/error-format"
+import { readToolInput } from "@zodezidez/llm/utils/tool-input"
 import type { LanguageModelMiddleware } from "ai"
 import type * as Provider from "../../provider/provider.ts"
 import * as ProviderTransform from "../../provider/transform.ts"
@@ -31,12 +32,12 @@ export class BrokenAnswer extends Error {}
 
 type ToolCall = Extract<LanguageModelV3StreamPart, { readonly type: "tool-call" }>
 
-const isWhole = ({ input }: ToolCall) => {
+/** Nothing for a call that isn't whole. */
+const readCall = (call: ToolCall): ToolCall | undefined => {
   try {
-    JSON.parse(input)
-    return true
+    return { ...call, input: JSON.stringify(readToolInput(call.input)) }
   } catch {
-    return false
+    return undefined
   }
 }
 
@@ -60,7 +61,8 @@ const runEveryCall = (limit: number | undefined) => {
     transform: (part, controller) => {
       if (part.type === "tool-call" && !part.providerExecuted) {
         called = true
-        if (!isWhole(part)) return void broken.push(part)
+        const call = readCall(part)
+        return call ? controller.enqueue(call) : void broken.push(part)
       }
       // The first chunk of an answer, which often has no words yet.
       hasBegun ||= part.type === "response-metadata"

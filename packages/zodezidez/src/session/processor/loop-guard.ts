@@ -19,13 +19,18 @@ interface Services {
   readonly partsOf: (messageID: SessionV1.MessageID) => Effect.Effect<ReadonlyArray<SessionV1.Part>>
 }
 
+/** What comes of a call. That of a subagent names its session, which is new each time. */
+const outputOf = ({ output, metadata }: SessionV1.ToolStateCompleted) =>
+  typeof metadata.sessionId === "string" ? output.replace(metadata.sessionId, "") : output
+
 /** The calls of a step as the judge of its turn compares them. Those that have not begun yet are left out. */
 export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
   parts.flatMap((part) => {
     if (part.type !== "tool" || part.state.status === "pending") return []
     const { tool, state } = part
     const isInvalid = tool === INVALID_TOOL
-    const call = callOf(tool, state.input, state.status === "completed" && !isInvalid ? state.output : undefined)
+    const hasWorked = state.status === "completed" && !isInvalid
+    const call = callOf(tool, state.input, hasWorked ? outputOf(state) : undefined)
     // A subagent's standstill is its caller's too.
     const isStandstill = state.status === "error" && state.metadata?.isStandstill === true
     const seconds = tool === SHELL && "end" in state.time ? (state.time.end - state.time.start) / 1000 : 0

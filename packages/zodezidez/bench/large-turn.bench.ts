@@ -69,7 +69,8 @@ export const bench: Bench = async () => {
   const models = await startModel()
   const server = await startServer()
 
-  const play = async (ignored: string) => {
+  /** The server's answers to who asks all the time are work too, and the more of it the longer Git takes. */
+  const play = async (ignored: string, isAsked = false) => {
     const directory = project(models, { "a.ts": "// edit 0.\n", ".gitignore": ignored }, allowed)
     const { id } = await server.call(directory, "/session", {})
     const run = (command: string) => [{ tool: "bash", input: { command, description: "Install" } }]
@@ -85,7 +86,7 @@ export const bench: Bench = async () => {
     models.script(run(`cp -r ${packages} node_modules`), ...Array.from({ length: EDITS }, (_, n) => edit(n)), [
       { text: "Done." },
     ])
-    const stopAsking = startAsking(server.url)
+    const stopAsking = isAsked ? startAsking(server.url) : () => 0
     const start = ownTime(server.pid)
     await server.say(directory, id, "Install the packages and use them")
     await settle(server)
@@ -103,9 +104,9 @@ export const bench: Bench = async () => {
       times.ignored.push((await play("node_modules\n")).time)
       const seen = await play("")
       times.seen.push(seen.time)
-      silence = Math.max(silence, seen.silence)
       page = Math.max(page, seen.page)
     }
+    silence = (await play("", true)).silence
   } finally {
     await server.stop()
     await models.close()

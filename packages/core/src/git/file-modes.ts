@@ -101,7 +101,7 @@ export const make = (git: Git, fs: FSUtil.Interface) => {
     /** The files of which only the modes differ between two states. */
     changed: Effect.fnUntraced(function* (repository: Repository, from: TreeID, to: TreeID) {
       // Without a list, hardly any state has modes.
-      if (from === to || !(yield* read(repository))) return []
+      if (from === to || (yield* read(repository)) === undefined) return []
       return changed(yield* of(repository, from), yield* of(repository, to))
     }),
   }

@@ -1,6 +1,6 @@
 // Tells which new files of a project are none: they were moved in from outside or from an ignored folder, or are no longer
 // ignored. No state has them where they were, so a restore that deleted them would lose them.
-import { join } from "node:path"
+import { join, relative, sep } from "node:path"
 import { Effect } from "effect"
 import type * as FSUtil from "../fs-util.ts"
 import * as Hash from "../util/hash.ts"
@@ -21,6 +21,8 @@ export const announce = (files: ReadonlyArray<string>) => {
   return () => void announced.delete(files)
 }
 
+const slashed = (path: string) => path.split(sep).join("/")
+
 export const make = (fs: FSUtil.Interface) => {
   /**
    * Holds when the last state was taken, also for the next server, should this one be killed during a command. States of a
@@ -39,10 +41,11 @@ export const make = (fs: FSUtil.Interface) => {
     ) {
       if (names.length === 0) return []
       const time = Number(yield* Effect.orElseSucceed(fs.readFileString(fileOf(repository, scopes)), () => "0"))
-      const known = new Set([...announced].flat())
-      const root = known.size > 0 ? yield* Effect.promise(() => realOrGiven(repository.worktree)) : ""
+      const files = [...announced].flat()
+      const root = files.length > 0 ? yield* Effect.promise(() => realOrGiven(repository.worktree)) : ""
+      const known = new Set(files.map((file) => Buffer.from(slashed(relative(root, file))).toString("latin1")))
       return names.filter((name) => {
-        if (known.has(join(root, Buffer.from(name, "latin1").toString()))) return false
+        if (known.has(name)) return false
         const info = found.get(name)
         // Some file systems don't know when a file was made. One that has another name elsewhere is not lost with this one.
         return info && info.birthtimeMs > 0 && clockOf(info.birthtimeMs) < time && info.nlink === 1

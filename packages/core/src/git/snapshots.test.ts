@@ -210,6 +210,12 @@ layer(compile(Git.node), { excludeTestServices: true })((it) => {
       const modes = () => ["public", "shared", "secrets", "secrets/key", "bin/run"].map(mode)
       const { capture, restore, files } = yield* recorded(project)
       const first = yield* capture()
+      const usual = statSync(join(project.path, "public")).mode
+      chmodSync(join(project.path, "public"), 0o600)
+      const closed = yield* capture()
+      chmodSync(join(project.path, "public"), usual)
+      expect(yield* files(closed, yield* capture())).toEqual(["public"])
+
       const wanted = { shared: 0o664, secrets: 0o700, "secrets/key": 0o600, "bin/run": 0o750 }
       for (const [name, mode] of Object.entries(wanted)) chmodSync(join(project.path, name), mode)
       const before = yield* capture()

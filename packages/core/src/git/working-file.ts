@@ -1,13 +1,15 @@
 // Looks at the files of a worktree as Git does: by names that need not be valid text, and never through links. Names have
 // one character for each byte.
-import type { Stats } from "node:fs"
+import { lstat as lookUp, type Stats } from "node:fs"
 import { chmod, lstat, readFile, rm, rmdir, writeFile } from "node:fs/promises"
 import { sep } from "node:path"
 import { Effect } from "effect"
 import * as ReplaceFiles from "../util/replace-files.ts"
 
 const at = (worktree: string, name: string) => Buffer.concat([Buffer.from(worktree + sep), Buffer.from(name, "latin1")])
-const lookAt = (path: Buffer) => lstat(path).catch(() => undefined)
+/** Thousands of files are looked at after a large change, for which this form takes half the time of the other. */
+const lookAt = (path: Buffer) =>
+  new Promise<Stats | undefined>((resolve) => lookUp(path, (error, info) => resolve(error ? undefined : info)))
 
 /** Works on some of the files at once: thousands would hold up everything else in this process. */
 const onEach = async <A>(names: ReadonlyArray<string>, work: (name: string) => Promise<A>) => {

@@ -62,8 +62,12 @@ const entryOf = (path: string) => Effect.map(real(dirname(path)), (folder) => jo
 /** Writing changes the file that a link leads to, and deleting the link itself. */
 const entriesOf = (path: string) => Effect.all([entryOf(path), real(path)])
 
-const among = (entries: ReadonlySet<string>, files: ReadonlyArray<string>) =>
-  Effect.filter(files, (file) => Effect.map(entryOf(file), (entry) => entries.has(entry)))
+const among = (entries: ReadonlySet<string>, files: ReadonlyArray<string>) => {
+  // A command may have changed tens of thousands of files meanwhile. Only those of the same name need a look.
+  const names = new Set(Array.from(entries, (entry) => basename(entry)))
+  const candidates = files.filter((file) => names.has(basename(file)))
+  return Effect.filter(candidates, (file) => Effect.map(entryOf(file), (entry) => entries.has(entry)))
+}
 
 export const take = ({ track }: Pick<Snapshots, "track">): Effect.Effect<Taken | undefined> =>
   Effect.suspend(() => {

@@ -57,9 +57,15 @@ const first = async (directory: string) => {
       return revert.unrestored?.map((file: string) => file.slice(directory.length + 1)).sort()
     },
     undo: () => call(`/session/${id}/unrevert`, {}),
+    deleteFrom: async (turn: number) => {
+      const all = await messages()
+      const prompts = all.filter(({ info }) => info.role === "user")
+      for (const { info } of all.slice(all.indexOf(prompts[turn])).reverse())
+        await server.client(directory)("DELETE", `/session/${id}/message/${info.id}`)
+    },
   }
 }
-type Chat = Awaited<ReturnType<typeof first>>
+type Chat = Omit<Awaited<ReturnType<typeof first>>, "deleteFrom">
 
 const second = async (directory: string): Promise<Chat> => {
   const client = (place: string) => (method: string, path: string, body?: unknown) =>
@@ -198,6 +204,19 @@ describe.each([
     expect(filesOf(directory)).toEqual({ written: "1", ran: "1", removed: "1", ...saved })
     if (path === "/session") expect(named).toEqual(["both", "mine"])
   })
+})
+
+it("doesn't bring back files that were taken back before their messages were deleted", async () => {
+  const directory = projectWith({ kept: "1" })
+  const chat = await first(directory)
+  models.script([chat.write("kept", "2")], done)
+  await chat.say("Go")
+  models.script([chat.write("made", "2")], done)
+  await chat.say("Go on")
+  await chat.revert(1)
+  await chat.deleteFrom(1)
+  await chat.revert(0)
+  expect(filesOf(directory)).toEqual({ kept: "1" })
 })
 
 it("takes back what a subagent has written, not what the user did while it read", async () => {

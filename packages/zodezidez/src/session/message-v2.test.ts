@@ -68,6 +68,10 @@ it.effect("reads a long history whole, its newest part, and what follows the las
       const summary = yield* sessions.updateMessage(assistantMessage(request, { summary: true, finish: "stop" }))
       const history = ids(yield* MessageV2.filterCompactedEffect(sessionID))
       expect(history).toEqual([request.id, summary.id, ...all.slice(61)])
+
+      const files = Array.from({ length: 10_000 }, (_, n) => `/project/${n}`)
+      const patch = yield* sessions.updatePart(partOf(summary, { type: "patch", hash: "a", files }))
+      for (const _ of ["first", "again"]) expect(yield* MessageV2.parts(summary.id)).toEqual([patch])
     }),
   ),
 )

@@ -47,6 +47,8 @@ export interface Page {
 const MAX_RECORD_BYTES = 12_000_000
 /** The same for readers who don't want the diffs anyway. */
 const MAX_SHORT_BYTES = 64_000
+/** So many long lists of changed files stay in memory. */
+const MAX_PATCHES = 10
 
 const { type, durable } = V1.Event.MessageUpdated
 const updated = versionedType(type, durable!.version)
@@ -64,6 +66,14 @@ const prepare = (db: EffectSQLiteDatabase) => {
     ) as SQL<MessageData | null>,
   }
   const parts = { id: PartTable.id, message: PartTable.message_id, session: PartTable.session_id, data: PartTable.data }
+  const isLongPatch = sql`octet_length(${PartTable.data}) > ${MAX_SHORT_BYTES}
+    and substr(${PartTable.data}, 1, 15) = '{"type":"patch"'`
+  const shortParts = {
+    ...parts,
+    data: sql`case when not (${isLongPatch}) then ${PartTable.data} end`.mapWith(
+      PartTable.data,
+    ) as SQL<PartData | null>,
+  }
   return {
     session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
     message: db
@@ -114,6 +124,8 @@ const prepare = (db: EffectSQLiteDatabase) => {
       .prepare(),
     /** Long records without their diffs, by id. Nothing else of a user's message ever changes. */
     short: new Map<string, string>(),
+    /** The long lists of changed files that were read last, by id. Nobody changes them, and each step reads them again. */
+    patches: new Map<string, PartData>(),
     part: db
       .select(parts)
       .from(PartTable)
@@ -126,7 +138,7 @@ const prepare = (db: EffectSQLiteDatabase) => {
       )
       .prepare(),
     parts: db
-      .select(parts)
+      .select(shortParts)
       .from(PartTable)
       .where(sql`${PartTable.message_id} in (select value from json_each(${sql.placeholder("messages")}))`)
       .orderBy(asc(PartTable.message_id), asc(PartTable.id))
@@ -142,7 +154,8 @@ const statements = Effect.map(Database.Service, ({ db }) => {
   return known
 })
 
-type PartRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["parts"]["all"]>>[number]
+type PartRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["part"]["all"]>>[number]
+type PartData = (typeof PartTable.$inferSelect)["data"]
 type MessageData = (typeof MessageTable.$inferSelect)["data"]
 type MessageRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["before"]["all"]>>[number]
 
@@ -150,10 +163,24 @@ type MessageRow = Effect.Success<ReturnType<ReturnType<typeof prepare>["before"]
 const toPart = ({ id, message: messageID, session: sessionID, data }: PartRow) =>
   Object.assign(data, { id, messageID, sessionID }) as V1.Part
 
+const readPatch = Effect.fnUntraced(function* ({ id, message, session }: Omit<PartRow, "data">) {
+  const { part, patches } = yield* statements
+  const data = patches.get(id) ?? (yield* part.get({ session, message, part: id }))?.data
+  // Removed a moment ago.
+  if (!data) return undefined
+  patches.delete(id)
+  patches.set(id, data)
+  for (const oldest of patches.keys()) if (patches.size > MAX_PATCHES) patches.delete(oldest)
+  return { ...data }
+})
+
 const partsOf = Effect.fnUntraced(function* (messageIDs: ReadonlyArray<V1.MessageID>) {
   const groups = new Map<string, Array<V1.Part>>(messageIDs.map((id) => [id, []]))
   const rows = yield* (yield* statements).parts.all({ messages: JSON.stringify(messageIDs) })
-  for (const row of rows) groups.get(row.message)!.push(toPart(row))
+  for (const row of rows) {
+    const data = row.data ?? (yield* readPatch(row))
+    if (data) groups.get(row.message)!.push(toPart({ ...row, data }))
+  }
   return groups
 }, Effect.orDie)
 

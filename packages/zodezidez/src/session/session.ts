@@ -224,7 +224,9 @@ const make = Effect.gen(function* () {
 
   const updatePart = Effect.fn("Session.updatePart")(function* <P extends V1.Part>(part: P) {
     const { sessionID } = part
-    yield* events.publish(V1.Event.PartUpdated, { sessionID, part: structuredClone(part), time: Date.now() })
+    // Callers go on changing the parts of tools and texts. The others may list tens of thousands of files.
+    const copy = part.type === "step-start" || part.type === "patch" ? { ...part } : structuredClone(part)
+    yield* events.publish(V1.Event.PartUpdated, { sessionID, part: copy, time: Date.now() })
     return part
   })
 

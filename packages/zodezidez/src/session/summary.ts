@@ -36,6 +36,12 @@ const none = { additions: 0, deletions: 0, files: 0 }
 
 /** A longer record is not made anew after each step, but when the session rests, or once a minute. */
 const MAX_LIVE_LENGTH = 100_000
+/** The record of so many files is longer than that. */
+const MAX_LIVE_FILES = 1000
+const filesIn = (messages: ReadonlyArray<V1.WithParts>) =>
+  messages
+    .flatMap(({ parts }) => parts)
+    .reduce((sum, part) => (part.type === "patch" ? sum + part.files.length : sum), 0)
 const lengthOf = (changes: Changes) =>
   changes.reduce((sum, { file = "", patch = "" }) => sum + file.length + patch.length + 80, 0)
 
@@ -88,8 +94,10 @@ const make = Effect.gen(function* () {
       }
       yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
       if (turn.at(-1)?.info.role !== "user") return true
+      const isWaiting = !isDue && (yield* isBusy(sessionID))
+      if (isWaiting && filesIn(turn) > MAX_LIVE_FILES) return false
       const diffs = yield* computeDiff({ messages: turn.reverse() })
-      if (!isDue && lengthOf(diffs) > MAX_LIVE_LENGTH && (yield* isBusy(sessionID))) return false
+      if (isWaiting && lengthOf(diffs) > MAX_LIVE_LENGTH && (yield* isBusy(sessionID))) return false
       // Everybody else gets a turn before a long list is written.
       yield* Effect.yieldNow
 

@@ -64,11 +64,11 @@ export interface Written {
   readonly hash: string
 }
 
-/** Whether a file had changed last while a command ran. The clock of a file may lag by a tick. */
-const hasMade = ({ state }: V1.ToolPart, foundAt: number) =>
+/** Whether a file changed while a tool ran. The clock of a file may lag by a tick. */
+const isDuring = ({ state }: V1.ToolPart, changedAt: number) =>
   state.status !== "pending" &&
-  foundAt >= state.time.start - 20 &&
-  foundAt <= ("end" in state.time ? state.time.end : Number.POSITIVE_INFINITY)
+  changedAt >= state.time.start - 20 &&
+  changedAt <= ("end" in state.time ? state.time.end : Number.POSITIVE_INFINITY)
 
 /** What some of the parts have written. The others tell how their steps began. */
 export const writtenFiles = async (
@@ -76,14 +76,17 @@ export const writtenFiles = async (
   all: ReadonlyArray<V1.Part>,
 ): Promise<ReadonlyArray<Written>> => {
   const starts = new Map(all.flatMap((part) => (part.type === "step-start" ? [[part.messageID, part.snapshot]] : [])))
-  const commands = some.filter((part) => part.type === "tool" && part.tool === "bash") as ReadonlyArray<V1.ToolPart>
-  const changes = some.flatMap((part) =>
-    changesOf(part).map(({ foundAt, ...change }) => {
-      // An edit of what a command had made tells nothing of the file from before.
-      const isOwn = foundAt !== undefined && commands.some((command) => hasMade(command, foundAt))
-      return { ...change, ...(isOwn && { patch: undefined }), hash: starts.get(part.messageID) ?? "" }
-    }),
-  )
+  const tools = some.filter((part) => part.type === "tool")
+  const commands = tools.filter(({ tool }) => tool === "bash")
+  const own = tools.flatMap((part) => changesOf(part).map(({ foundAt, ...change }) => ({ part, foundAt, change })))
+  const changes = own.map(({ part: { messageID }, foundAt, change }) => {
+    const wasChangedBy = (part: V1.ToolPart) => foundAt !== undefined && isDuring(part, foundAt)
+    // An edit of what a command had made tells nothing of the file from before. One beside a command may have made it too.
+    const isUnknown =
+      commands.some(wasChangedBy) &&
+      !own.some((other) => other.change !== change && other.change.file === change.file && wasChangedBy(other.part))
+    return { ...change, ...(isUnknown && { patch: undefined }), hash: starts.get(messageID) ?? "" }
+  })
   // A tool may have reached the file through a link.
   const files = await Promise.all(changes.map(({ file }) => realOrGiven(file)))
   return Map.groupBy(changes.keys(), (index) => files[index]!)

@@ -194,8 +194,13 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       }),
       deleteMessage: Effect.fn("SessionHttpApi.deleteMessage")(function* ({ params }) {
         yield* requireSession(params.sessionID)
-        const removal = whileIdle(runs, params.sessionID)(sessions.removeMessage(params))
-        yield* Effect.catchTag(removal, "SessionBusyError", busy)
+        const remove = Effect.gen(function* () {
+          const session = yield* Effect.orDie(sessions.get(params.sessionID))
+          // Its files stay as they are, so without the message nothing could move or undo the revert any more.
+          if (session.revert?.messageID === params.messageID) yield* reverts.cleanup(session)
+          yield* sessions.removeMessage(params)
+        })
+        yield* Effect.catchTag(whileIdle(runs, params.sessionID)(remove), "SessionBusyError", busy)
         return true
       }),
       deletePart: Effect.fn("SessionHttpApi.deletePart")(function* ({ params }) {

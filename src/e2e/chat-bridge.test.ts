@@ -90,7 +90,8 @@ describe("a prompt", () => {
     const { workspace } = await open()
     await expect(send({ workspace, prompt: "  " })).rejects.toThrow("Сообщение пустое")
     const chat = await send({ workspace, modelID: "no-such-model" })
-    expect((await ended(chat)).map(({ role }) => role)).toEqual(["user"])
+    const reason = { type: "notice", text: expect.stringContaining("no-such-model") }
+    expect(await ended(chat)).toMatchObject([{ role: "user" }, { role: "assistant", blocks: [reason] }])
     const words = (await events.ofChat(chat.sessionID)).map(wordFor)
     expect(words.filter((word) => word === "error")).toHaveLength(1)
     // The history is read again and again only after this event.

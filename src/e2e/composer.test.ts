@@ -111,7 +111,7 @@ describe("the queue", () => {
     const held = gate()
     await startRun(held, { tool: "read", input: { filePath: "README.md" } })
     await queue("потом")
-    it.endpoint.refuse({ status: 400, body: { error: { message: "Модель отказала" } } })
+    it.endpoint.refuse({ status: 403, body: { error: { message: "Модель отказала" } } })
     held.open()
     await chat.page.getByText("Модель отказала").first().waitFor()
     await chat.button("Отправить").waitFor()

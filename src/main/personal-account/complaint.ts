@@ -25,7 +25,7 @@ export const complaintIn = (answerStatus: number, refusal: string, hasTools: boo
   const words = JSON.stringify(toldIn(refusal)) ?? refusal
   const status = answerStatus === 200 ? ownStatus(words) : answerStatus
   const isTooLong = isContextOverflow(refusalMessage(status, words))
-  const counts = isTooLong || (status >= 500 ? isTemplateRefusal(words) : ABOUT_REQUESTS.includes(status))
+  const counts = isTooLong || (status === 500 ? isTemplateRefusal(words) : ABOUT_REQUESTS.includes(status))
   if (!counts) return undefined
   return { words, isTooLong, mayBlameChat: mayBlameConversation(status >= 500 ? 400 : status, words, { hasTools }) }
 }

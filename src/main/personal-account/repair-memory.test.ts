@@ -95,6 +95,7 @@ const NO_PROJECTOR = "image input is not supported - hint: if this is unexpected
 it.each([
   [500, NO_PROJECTOR, true],
   [500, "this model is missing data required for image input", true],
+  [500, "Failed to load image or audio file", true],
   [500, "Conversation roles must alternate user/assistant/... at row 13, column 92:\n{%- if true %}", true],
   [500, `worker 3 died while it handled: "Why '${NO_PROJECTOR}'?"`, false],
   [502, "Model does not support images.", false],

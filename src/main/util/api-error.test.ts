@@ -40,6 +40,10 @@ it.each([
   [new Error("B"), "B"],
   [{ error: 404 }, "404"],
   [undefined, "Unknown server error"],
+  [
+    { message: "Model not found: zodezidez/org/m-1.5. Did you mean: m-2?" },
+    "Модель «org/m-1.5» не найдена. Выберите другую.",
+  ],
   [{ name: "StandstillError", data: { message: "Nothing new" } }, STANDSTILL],
   [{ name: "StandstillError", data: { message: "The last steps have all failed" } }, FAILURES],
   [

@@ -10,6 +10,9 @@ const DISK_FULL = /^(?:database or disk is full|ENOSPC)\b/
 /** What the agent server is told of an answer whose connection ended too early, and when it is asked again in vain. */
 const BROKEN_OFF = /^(?:Response stream ended without a finish reason\.|Failed to process successful response)$/
 
+/** The chat's model is not one of the server's any more. The provider before its name is ours. */
+const MODEL_GONE = /^Model not found: [^/]+\/(.+?)\.(?: Did you mean: .*)?$/
+
 const WHAT_NEXT = "Уточните задачу или попросите его продолжить."
 export const STANDSTILL = `Последние шаги агента не дали ничего нового: он повторял одно и то же. ${WHAT_NEXT}`
 export const FAILURES = `Последние действия агента одно за другим заканчивались ошибкой. ${WHAT_NEXT}`
@@ -25,5 +28,7 @@ export function formatApiError(error: unknown): string {
   if (field(error, "name") === "StandstillError") return message?.includes("failed") ? FAILURES : STANDSTILL
   const text = message ?? String([field(error, "error"), error].find(isScalar) ?? "Unknown server error")
   if (BROKEN_OFF.test(text)) return "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить."
+  const [, model] = MODEL_GONE.exec(text) ?? []
+  if (model) return `Модель «${model}» не найдена. Выберите другую.`
   return DISK_FULL.test(text) ? "На диске закончилось место. Освободите его и повторите." : text
 }

@@ -142,6 +142,9 @@ test("the next file of the tree comes with the tree as it was, and is marked in 
   expect(titles()).toEqual(["b.ts", "c.ts"])
   await expect.element(row("c.ts")).toHaveAttribute("aria-current", "true")
   expect(["docs", "src", "ui"].map((name) => row(name).element().ariaExpanded)).toEqual(["false", "true", "true"])
+  await page.getByRole("tab", { name: "b.ts" }).click()
+  await expect.element(row("b.ts")).toHaveAttribute("aria-current", "true")
+  expect(row("c.ts").element().ariaCurrent).toBe(null)
 })
 
 test("a worktree chosen by a review tab that has closed meanwhile retargets no other", () => {

@@ -2,13 +2,29 @@
 
 type Control = Element & Pick<HTMLInputElement, "setCustomValidity" | "validity" | "title">
 
+const isControl = (element: unknown): element is Control => element instanceof Element && "validity" in element
+
 /** Points at the first field that is not filled in as it must be. A field's `title` says what its `pattern` wants. */
 export function reportValidity(form: HTMLFormElement): boolean {
-  const controls = [...form.elements].filter((element): element is Control => "validity" in element)
-  for (const control of controls) control.setCustomValidity("")
-  const wrong = controls.find(({ validity }) => !validity.valid)
-  // The words count as an error of their own, which ends with the next check or change.
-  wrong?.setCustomValidity((!wrong.validity.valueMissing && wrong.title) || "Заполните это поле.")
-  wrong?.addEventListener("input", () => wrong.setCustomValidity(""), { once: true })
+  for (const element of form.elements) describe(element)
+  // While the user corrects a field, the browser goes on saying what is wrong with it.
+  form.addEventListener("input", describeTarget)
   return form.reportValidity()
+}
+
+const describeTarget = ({ target }: Event) => describe(target)
+
+/** The words count as an error of their own, so they must go with the fault. */
+function describe(element: unknown) {
+  if (!isControl(element)) return
+  const { validity, title } = element
+  const words = (!validity.valueMissing && title) || "Заполните это поле."
+  element.setCustomValidity(hasFault(validity) ? words : "")
+}
+
+function hasFault(validity: ValidityState) {
+  for (const flag in validity) {
+    if (flag !== "valid" && flag !== "customError" && validity[flag as keyof ValidityState]) return true
+  }
+  return false
 }

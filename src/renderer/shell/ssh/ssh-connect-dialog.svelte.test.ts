@@ -17,6 +17,7 @@ it("fills in a profile, insists on a password, and follows the progress of its o
   await render(SshConnectDialog, { connected: vi.fn(), close: vi.fn() })
   // A choice fills in what the last check has missed, without a key of the user's.
   await button("Продолжить").click()
+  for (const text of ["h", ""]) await page.getByLabelText("Хост").fill(text)
   await expect.element(page.getByLabelText("Хост")).toHaveProperty("validationMessage", "Заполните это поле.")
   await button("Профиль SSH: Заполнить вручную").click()
   await button(/^stand/).click()

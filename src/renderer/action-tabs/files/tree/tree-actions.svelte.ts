@@ -77,6 +77,8 @@ export class TreeActions {
     if (path === selectedPath && fileContent?.status === "unavailable") void this.#store.loadPath(path)
     const { openPaths: openFolders } = this.folders
     openFile?.(workspace, directory, path, { treeVisible, openFolders, sourceTabID: tabID, sourceDirty: dirty })
+    // Another tab shows the file, and marks it there.
+    if (this.#props().initialPath !== path) this.selectedPaths = []
   }
 
   openInNewTab({ path }: TreeEntry) {

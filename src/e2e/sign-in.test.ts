@@ -75,7 +75,11 @@ describe("without a key store", () => {
 
   it("tells why the endpoint failed a prompt, and keeps the user signed in", async () => {
     const { app, bridge, endpoint } = world
-    endpoint.refuse({ status: 500, body: { error: { message: "out of memory", type: "server_error", code: 500 } } })
+    const error = { message: "out of memory", type: "server_error", code: 500 }
+    // It is asked three times more.
+    for (let count = 0; count < 4; count++) {
+      endpoint.refuse({ status: 500, body: { error }, headers: { "retry-after": "0" } })
+    }
     expect(await ask(app)).toContain("out of memory")
     endpoint.refuse({ status: 200, body: { error: { message: "no such model" } } })
     expect(await ask(app)).toContain("no such model")

@@ -173,25 +173,31 @@ test("the agent edits each name, the screens show them as text, and a revert bri
 
 test("a tool that follows a link out of the project asks first", async () => {
   const { bridge, endpoint, workspace } = it
-  const calls = [
+  const model = { providerID: "zodezidez", modelID: "test-model" }
+  const asked = async () => (await bridge.listPendingPermissions(workspace)).map(({ permission }) => permission)
+  const looks = [
     ...WAYS_OUT.map((filePath) => ({ tool: "read", input: { filePath } })),
-    ...WAYS_OUT.map((filePath) => ({ tool: "write", input: { filePath, content: "чужое" } })),
-    { tool: "edit", input: { filePath: "link.txt", oldString: "canary", newString: "чужое" } },
     { tool: "grep", input: { pattern: "canary", path: "out" } },
     { tool: "glob", input: { pattern: "*", path: "out" } },
     { tool: "bash", input: { command: "cat link.txt", description: "Команда" } },
   ]
-  endpoint.reply(calls)
-  const model = { providerID: "zodezidez", modelID: "test-model" }
-  const { sessionID } = await bridge.sendPrompt({
-    workspace,
-    messageID: MessageID.ascending(),
-    prompt: "Выйди",
-    ...model,
-  })
-  const asked = async () => (await bridge.listPendingPermissions(workspace)).map(({ permission }) => permission)
-  await expect.poll(asked).toEqual(calls.map(() => "external_directory"))
-  await bridge.abortPrompt({ workspace, sessionID })
+  // Most ways lead to one file, and the changes of a file take turns.
+  const changes = [
+    ...WAYS_OUT.map((filePath) => ({ tool: "write", input: { filePath, content: "чужое" } })),
+    { tool: "edit", input: { filePath: "link.txt", oldString: "canary", newString: "чужое" } },
+  ]
+  for (const calls of [looks, ...changes.map((change) => [change])]) {
+    endpoint.reply(calls)
+    const { sessionID } = await bridge.sendPrompt({
+      workspace,
+      messageID: MessageID.ascending(),
+      prompt: "Выйди",
+      ...model,
+    })
+    await expect.poll(asked).toEqual(calls.map(() => "external_directory"))
+    await bridge.abortPrompt({ workspace, sessionID })
+    await expect.poll(asked).toEqual([])
+  }
 })
 
 test("nothing from outside has been copied, and no secret is readable", async () => {

@@ -50,10 +50,13 @@ test("the agent's changes appear by themselves, and are committed past a failing
 
   const hooks = join(it.project.path, ".git/hooks")
   writeFiles(hooks, { "pre-commit": "#!/bin/sh\necho 'линтер недоволен' >&2\nexit 1\n" }, 0o755)
+  // A look that began during the turn may have seen half of it, and nothing is staged that the user has not seen.
+  await press("Обновить изменения")
+  await expect.poll(() => chat.button("Обновить изменения").first().isEnabled()).toBe(true)
   await message().fill("Правки агента")
   await press("Создать коммит")
   await press("Добавить и создать коммит")
-  await chat.page.getByText("линтер недоволен").waitFor()
+  expect(await chat.page.getByText(/^Ошибка\. ./).textContent()).toContain("линтер недоволен")
   // Not by role: the question is still open, and hides the page behind it.
   await panel.root.getByText("Staged Changes").waitFor()
   expect(await panel.root.getByPlaceholder("Сообщение коммита").inputValue()).toBe("Правки агента")
@@ -146,7 +149,6 @@ test("a window that shrinks at once never squeezes the chat below the width that
 
 test("a damaged index is shown as a failure", async () => {
   it.project.write({ ".git/index": "damaged" })
-  await press("Обновить изменения")
   await panel.view.getByRole("alert").getByText("index").waitFor()
   expect(await panel.view.innerText()).not.toContain("Изменений не найдено.")
 })

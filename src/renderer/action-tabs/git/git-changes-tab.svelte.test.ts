@@ -146,9 +146,12 @@ test("what the host may refuse names what was shown: the branch, the staged file
 })
 
 test("files that have changed behind the question are not staged and committed together", async () => {
-  const { desktop } = await show(twoFiles, { commitGitChanges: () => {} })
+  const { desktop, set } = await show(twoFiles, { commitGitChanges: () => {} })
   await page.getByLabelText("Сообщение коммита").fill("Всё")
   await button("Создать коммит").click()
+  await set({ gitDisabled: true })
+  await expect.element(button("Добавить и создать коммит")).toBeDisabled()
+  await set({ gitDisabled: false })
   desktop.script({ getGitReview: () => review({ changes: [changed("a.png", { additions: 50 })] }) })
   await button("Добавить и создать коммит").click()
   await expect.poll(shownToasts).toContain("Изменения теперь другие. Проверьте их и повторите попытку")

@@ -11,9 +11,6 @@ const END_GRACE_MS = 3000
 
 export interface GitOptions {
   readonly input?: string | Uint8Array | undefined
-  readonly env?: Readonly<Record<string, string>> | undefined
-  /** Further settings for this command alone, each as `name=value`. */
-  readonly settings?: readonly string[] | undefined
   /** Ends Git with the helpers that it started, and fails the run with the signal's reason. */
   readonly signal?: AbortSignal | undefined
   /** Git is ended when one of its outputs grows past this. */
@@ -40,7 +37,7 @@ export const runLocalGit: GitRunner = (directory, given, options = {}) =>
   new Promise((resolve, reject) => {
     const { input, signal, isLong, maxBytes = Number.POSITIVE_INFINITY } = options
     signal?.throwIfAborted()
-    const { args, env } = invocation(given, options)
+    const { args, env } = invocation(given, {})
     const git = spawn("git", args, {
       cwd: directory,
       // The second way to the terminal is that of a commit's signature.

@@ -8,7 +8,7 @@ import { commitFile, showCommitFile } from "../git/history.ts"
 import { createProjectGit } from "../git/project-git.ts"
 import { REMOTE_FAILURE, remoteState } from "../git/remote.ts"
 import { findRepository, type GitMachine, MAX_GIT_PREVIEW_SIZE, requireRepository } from "../git/repository.ts"
-import type { GitOptions, GitRunner } from "../git/runner.ts"
+import type { GitRunner } from "../git/runner.ts"
 import { unavailable } from "../util/unavailable.ts"
 import type { Connection } from "./connection/connection.ts"
 import { CommandTimeoutError } from "./connection/errors.ts"
@@ -18,8 +18,8 @@ import { shellQuote } from "./connection/quote.ts"
 const TOO_LARGE_EXIT_CODE = 3
 const LONG_TIMEOUT_MS = 10 * 60_000
 
-function gitCommand(directory: string, given: readonly string[], options: GitOptions) {
-  const { args, env } = invocation(given, options)
+function gitCommand(directory: string, given: readonly string[]) {
+  const { args, env } = invocation(given, {})
   const unset = Object.keys(env).filter((name) => env[name] === undefined)
   const set = Object.entries(env).flatMap(([name, value]) =>
     value === undefined ? [] : `${name}=${shellQuote(value)}`,
@@ -36,7 +36,7 @@ cat -- "$file"`
 
 const remoteMachine = (connection: Connection, signal?: AbortSignal): GitMachine => ({
   run: (directory, args, options = {}) =>
-    exec(connection, gitCommand(directory, args, options), {
+    exec(connection, gitCommand(directory, args), {
       signal,
       ...options,
       ...(options.isLong && { timeoutMs: LONG_TIMEOUT_MS }),

@@ -16,8 +16,7 @@ import {
 import { PrivateKeyError, privateKeyProblem, readPrivateKey } from "./private-key.ts"
 
 const READY_TIMEOUT_MS = 15_000
-/** For a channel or a port on an open connection. */
-export const OPENING_TIMEOUT_MS = 15_000
+const OPENING_TIMEOUT_MS = 15_000
 const SSH_KEEPALIVE_INTERVAL_MS = 15_000
 const SSH_KEEPALIVE_COUNT_MAX = 3
 
@@ -176,18 +175,22 @@ export function waitFor<Value>(until: AbortSignal, outcome: Promise<Value>) {
   return ask<Value>(until, (done) => outcome.then((value) => done(null, value), done))
 }
 
+/** Every channel and every forwarded port is opened by this. */
+export const openOn = <Opened>(
+  { client, closed }: Connection,
+  open: (client: Client, done: Callback<Opened>) => unknown,
+): Promise<Opened> => ask(closed, (done) => open(client, done), OPENING_TIMEOUT_MS)
+
 /**
- * Opens a channel for commands or SFTP. Some hosts allow only one or two on a connection: each further one gets another
- * connection, which ends with it.
+ * Opens a channel for commands, SFTP or a terminal. Some hosts allow only one or two on a connection: each further one
+ * gets another connection, which ends with it.
  */
 export async function openSession<Channel extends Pick<EventEmitter, "on">>(
   connection: Connection,
   open: (client: Client, done: Callback<Channel>) => unknown,
 ): Promise<Channel> {
-  const openOn = ({ client, closed }: Connection) =>
-    ask<Channel>(closed, (done) => open(client, done), OPENING_TIMEOUT_MS)
   try {
-    return await openOn(connection)
+    return await openOn(connection, open)
   } catch (error) {
     if (!isSessionRefused(error)) throw error
   }
@@ -195,7 +198,7 @@ export async function openSession<Channel extends Pick<EventEmitter, "on">>(
   if (connection.closed.aborted) further.end()
   connection.closed.addEventListener("abort", further.end)
   try {
-    const channel = await openOn(further)
+    const channel = await openOn(further, open)
     channel.on("close", further.end)
     return channel
   } catch (error) {

@@ -76,10 +76,10 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     expect(String((await exec(open, "ls ~")).stdout)).toBe("")
   })
 
-  it("is answered where start-up files have turned the errors away", async () => {
+  it.each(["/dev/null", "&-"])("is answered where start-up files have turned the errors away to %s", async (away) => {
     const own = await startTestHost()
     onTestFinished(own.close)
-    writeFileSync(join(own.home, ".bashrc"), "exec 2>/dev/null")
+    writeFileSync(join(own.home, ".bashrc"), `exec 2>${away}`)
     const open = await connectedClient(connectRequest(own.fields("/a")).access)
     for (const text of ["one", "two"]) expect(String((await exec(open, `echo ${text}`)).stdout)).toBe(`${text}\n`)
   })

@@ -43,7 +43,9 @@ kill -s TERM -- -${group} || kill -s TERM ${group}
 async function endShell(connection: Connection, shell: Shell) {
   const limit = AbortSignal.any([connection.closed, AbortSignal.timeout(TERMINATE_TIMEOUT_MS)])
   const command = { text: endGroupCommand(shell.group), input: "", maxBytes: MAX_OUTPUT_BYTES }
-  await waitFor(limit, run(connection, command, connection.closed, true)).catch(shell.signal)
+  // A shell with a container of its own is process 1 there, and "-1" would be every process of the user.
+  if (Number(shell.group) <= 1) shell.signal()
+  else await waitFor(limit, run(connection, command, connection.closed, true)).catch(shell.signal)
   shell.close()
 }
 

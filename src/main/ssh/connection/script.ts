@@ -39,14 +39,15 @@ export const BEFORE_ANNOUNCEMENT = "\n".repeat(10)
  * Some programs close that descriptor for what they start, and start-up files may have left something running too. Where
  * one holds the shell's outputs, as a /proc tells, it may print at any time: the shell ends, and its last code is 1.
  *
- * Start-up files may also have turned the errors away, into a file or the output. Then only the output has marks, and the
- * code of the first is 1.
+ * Start-up files may also have turned the errors away, into a file or the output, or closed them. Then only the output
+ * has marks, and the code of the first is 1.
  *
  * A host that can start no more processes runs a command in part. The shell goes on only after one that has ended (e) and
  * whose input was read whole (i): the rest of that would be taken for orders.
  */
 export const KEPT_SHELL = hostScript(`unset TMOUT
 exec 3>&1
+(exec 4>&2) || exec 2>/dev/null
 velto_1=/proc/$$/fd/1 velto_2=/proc/$$/fd/2 velto_no_errors=0
 if test -c $velto_2 || test -f $velto_2 || test $velto_1 -ef $velto_2; then velto_no_errors=1 velto_2=$velto_1; fi
 velto_tell() {

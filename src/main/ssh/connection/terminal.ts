@@ -2,7 +2,7 @@
 // becomes the shell: a command typed into the shell could answer a question of its start-up files instead.
 import type { ClientChannel } from "ssh2"
 import type { Terminal } from "../../terminals/contract.ts"
-import { ask, type Connection, OPENING_TIMEOUT_MS } from "./connection.ts"
+import { type Connection, openSession } from "./connection.ts"
 import { exec } from "./exec.ts"
 import { shellQuote } from "./quote.ts"
 import { BEFORE_ANNOUNCEMENT, findAnnouncement, hostScript } from "./script.ts"
@@ -125,12 +125,10 @@ function entered(
 }
 
 export async function openRemoteTerminal(connection: Connection, directory: string): Promise<Terminal> {
-  const { client, closed, end } = connection
+  const { closed, end } = connection
   const pty = { term: "xterm-256color", cols: 80, rows: 24 }
-  const opening = ask<ClientChannel>(
-    closed,
-    (done) => client.exec(hostScript(terminalScript(directory)), { pty }, done),
-    OPENING_TIMEOUT_MS,
+  const opening = openSession<ClientChannel>(connection, (client, done) =>
+    client.exec(hostScript(terminalScript(directory)), { pty }, done),
   )
   const channel = await opening.catch((error: unknown) => {
     end()

@@ -2,7 +2,7 @@
 import { once } from "node:events"
 import { connect, createServer, type Server, type Socket } from "node:net"
 import type { ClientChannel } from "ssh2"
-import { ask, type Connection, OPENING_TIMEOUT_MS } from "../connection/connection.ts"
+import { type Connection, openOn } from "../connection/connection.ts"
 import { NoAnswerError } from "../connection/errors.ts"
 
 const LOOPBACK = "127.0.0.1"
@@ -32,14 +32,11 @@ export async function listenWhileOpen(server: Server, { closed }: Connection): P
 
 /** Answers the local port. `onRefused` is called when nothing listens at the remote one. */
 export function createTunnel(connection: Connection, remotePort: number, onRefused: () => void) {
-  const { client, closed } = connection
   const server = createServer({ noDelay: true }, async (socket) => {
     const { remoteAddress = LOOPBACK, remotePort: peerPort = 0 } = socket
     try {
-      const channel = await ask<ClientChannel>(
-        closed,
-        (done) => client.forwardOut(remoteAddress, peerPort, LOOPBACK, remotePort, done),
-        OPENING_TIMEOUT_MS,
+      const channel = await openOn<ClientChannel>(connection, (client, done) =>
+        client.forwardOut(remoteAddress, peerPort, LOOPBACK, remotePort, done),
       )
       if (socket.destroyed) channel.resume().close()
       else join(socket, channel)
@@ -52,15 +49,15 @@ export function createTunnel(connection: Connection, remotePort: number, onRefus
 }
 
 /** Answers the host's port: always a new one, as the last may be somebody else's by now. */
-export function createReverseTunnel({ client, closed }: Connection, localPort: number): Promise<number> {
-  client.on("tcp connection", (_, accept) => {
+export function createReverseTunnel(connection: Connection, localPort: number): Promise<number> {
+  connection.client.on("tcp connection", (_, accept) => {
     const socket = connect({ port: localPort, host: LOOPBACK, noDelay: true })
     join(socket, accept())
     socket.on("error", () => socket.destroy())
   })
-  const opening = ask<number>(closed, (done) => client.forwardIn(LOOPBACK, 0, done), OPENING_TIMEOUT_MS)
+  const opening = openOn<number>(connection, (client, done) => client.forwardIn(LOOPBACK, 0, done))
   return opening.catch((cause: unknown) => {
-    closed.throwIfAborted()
+    connection.closed.throwIfAborted()
     if (cause instanceof NoAnswerError) throw cause
     throw new Error("SSH-сервер запрещает обратное перенаправление портов", { cause })
   })

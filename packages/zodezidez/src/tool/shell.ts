@@ -11,6 +11,7 @@ import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as ShellID from "./shell/id.ts"
 import * as ShellPrompt from "./shell/prompt.ts"
+import { resolvePath } from "./shell/resolve-path.ts"
 import { run } from "./shell/run.ts"
 import * as Scan from "./shell/scan.ts"
 import * as Tool from "./tool.ts"
@@ -55,7 +56,7 @@ export const ShellTool = Tool.define(
         ) {
           const instance = yield* InstanceState.context
           const cwd =
-            workdir === undefined ? instance.directory : yield* Scan.resolvePath(workdir, instance.directory, shell)
+            workdir === undefined ? instance.directory : yield* resolvePath(workdir, instance.directory, shell)
           // Before the scan, which asks for assignments to the variables that the command inherits.
           const env = yield* shellEnv(context, cwd)
           const scan = yield* Scan.collect(command, cwd, shell, instance, env)

@@ -52,6 +52,8 @@ async function project(settings: { user?: object; above?: object; isRepository?:
       said.own = own
       write(directory, own)
     },
+    /** The server goes by what it has read. */
+    discard: () => write(directory, undefined),
     choose: (mode: SettableApprovalMode) => modes.set(server.handle, folder, mode),
     mode: () => modes.get(server.handle, folder),
     restart() {
@@ -99,6 +101,20 @@ it.each([
   say(own)
   expect([await now(), await told()]).toEqual([mode, rules])
 })
+
+it.each([false, true])(
+  "a mode outlasts its file below a folder that allows more (one repository: %s)",
+  async (isRepository) => {
+    const { say, discard, mode, restart } = await project({ above: full, isRepository })
+    say(ask)
+    await mode()
+    discard()
+    expect(await mode()).toBe("ask")
+    say(undefined)
+    restart()
+    expect(await mode()).toBe("ask")
+  },
+)
 
 it("a folder above that asks no more holds nobody back after a restart", async () => {
   const { sayAbove, mode, restart } = await project({ above: ask })

@@ -49,19 +49,19 @@ async function areLooser(server: ServerAddress, rules: Rules, others: Rules) {
   return allowsMore(mergeDeep(user, rules.permission ?? {}), mergeDeep(user, others.permission ?? {}))
 }
 
-const distanceOf = ({ source }: CountingRules) => sources.length - sources.indexOf(source)
+const nearness = ({ source }: CountingRules) => sources.indexOf(source)
 
-/** What counts when the app has started. Whoever speaks only because somebody nearer fell silent never allows more. */
-async function afterStart(server: ServerAddress, last: CountingRules | undefined, found: CountingRules) {
-  if (!last || distanceOf(found) <= distanceOf(last)) return found
-  if (isSame(found, last)) return { ...found, source: last.source }
-  return (await areLooser(server, found, last)) ? last : found
+/** Whoever speaks only because somebody nearer fell silent can make the last rules stricter, and nothing else. */
+async function heard(server: ServerAddress, last: CountingRules | undefined, found: CountingRules) {
+  if (!last || nearness(found) >= nearness(last)) return found
+  const isStricter = (await areLooser(server, last, found)) && !(await areLooser(server, found, last))
+  return isStricter ? found : last
 }
 
 /** What counts from now on. Once the files have changed, the server may go by others than those that count. */
 async function afterChange(server: ServerAddress, known: CountingRules, found: CountingRules) {
   const areSame = isSame(found, known)
-  const isKept = areSame || (await areLooser(server, found, known))
+  const isKept = areSame || (await heard(server, known, found)) === known || (await areLooser(server, found, known))
   const areServers = areSame && known.areServers && found.areServers
   if (isKept && areServers === known.areServers) return known
   return { ...(isKept ? known : found), areServers }
@@ -115,7 +115,7 @@ export function createApprovalModes(remembered: RememberedRules, changed: (proje
     })
     const rules = known
       ? await afterChange(server, known, found)
-      : await afterStart(server, await remembered.get(key), found)
+      : await heard(server, await remembered.get(key), found)
     if (known && rules.permission !== known.permission) await count(server, key, project, rules)
     else if (rules !== known) await keep(key, rules)
     return rules

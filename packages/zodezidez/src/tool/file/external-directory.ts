@@ -17,18 +17,14 @@ export interface Options {
   readonly reads?: boolean | undefined
 }
 
-/** The folder that a path leads to outside the project, or undefined for a path inside. */
-export const externalDirectory = async (
-  path: string,
-  { directory, worktree }: Pick<InstanceContext, "directory" | "worktree">,
-  kind: Options["kind"] = "file",
-) => {
-  const target = await realOrGiven(normalizePath(path))
+/** The folders that are the project's own, links resolved. */
+export const ownFolders = ({ directory, worktree }: Pick<InstanceContext, "directory" | "worktree">) =>
   // Outside version control the worktree is the root, which says nothing about the project.
-  const roots = await Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(realOrGiven))
-  if (roots.some((root) => contains(root, target))) return undefined
-  return kind === "directory" ? target : dirname(target)
-}
+  Promise.all([directory, ...(worktree === "/" ? [] : [worktree])].map(realOrGiven))
+
+/** The folder to ask for when a real path lies outside the project's own folders, or undefined. */
+export const outsideFolder = (path: string, own: ReadonlyArray<string>, kind: Options["kind"] = "file") =>
+  own.some((folder) => contains(folder, path)) ? undefined : kind === "directory" ? path : dirname(path)
 
 /** The pattern for everything below a folder, with the separators that permission rules use. */
 export const below = (directory: string) => `${directory.replaceAll("\\", "/").replace(/\/$/, "")}/*`
@@ -41,7 +37,8 @@ export const assertExternalDirectory = Effect.fnUntraced(function* (
 ) {
   if (!path || bypass || (reads && isHarmlessDevice(path))) return false
   const instance = yield* InstanceState.context
-  const parentDir = yield* Effect.promise(() => externalDirectory(path, instance, kind))
+  const real = yield* Effect.promise(() => realOrGiven(normalizePath(path)))
+  const parentDir = outsideFolder(real, yield* Effect.promise(() => ownFolders(instance)), kind)
   if (parentDir === undefined) return false
   const patterns = [below(parentDir)]
   yield* context.ask({

@@ -1,7 +1,7 @@
 // In what order a line runs its commands, and which of them only after another has succeeded. Some commands change the
 // folder, so this decides where each of the others may run.
 import type { Node } from "web-tree-sitter"
-import type { Command } from "./command.ts"
+import { type Command, unquotePosix } from "./command.ts"
 import type { Kind } from "./id.ts"
 
 export type Flow =
@@ -45,14 +45,25 @@ const isClear = ({ moves, parts, text }: Command): boolean => {
   return /^(?:[\w./+@:-]+|"[^"`]*\/[^"`]*")$/.test(name) && !obscure.has(name)
 }
 
-/** Whether a command that changes the folder goes where its one argument says, or fails. */
-export const isPlainMove = ({ name, parts, text }: Command, environment: Readonly<Record<string, unknown>>) => {
-  const [target = "~", ...others] = parts
-    .slice(1)
-    .map((part) => part.text)
+/** Where a command that changes the folder is told to go. */
+const targetsOf = ({ name, parts }: Command) => {
+  const words = parts.map((part) => part.text)
+  return words
+    .slice(words.findIndex((word) => unquotePosix(word) === name) + 1)
     .filter((word) => !/^-[LP-]$/.test(word))
-  // Other expansions are no parts.
-  const isLiteral = /^(?:~(?=\/|$)|[^=+~-])[^*?[\]{}!^#~]*$/.test(target) && !/[$`]/.test(text)
+}
+
+/** Expansions are no parts, and what they stand for is not known. */
+const isWritten = ({ text }: Command) => !/[$`]/.test(text)
+
+export const goesHome = (command: Command) =>
+  command.name === "cd" && targetsOf(command).length === 0 && isWritten(command)
+
+/** Whether a command that changes the folder goes where its one argument says, or fails. */
+export const isPlainMove = (command: Command, environment: Readonly<Record<string, unknown>>) => {
+  const { name, text } = command
+  const [target = "~", ...others] = targetsOf(command)
+  const isLiteral = /^(?:~(?=\/|$)|[^=+~-])[^*?[\]{}!^#~]*$/.test(target) && isWritten(command)
   const isSearchedFor = !!environment.CDPATH && !/^["']?[./~]/.test(target)
   return (
     text.startsWith(name) && /^(?:cd|chdir|pushd)$/.test(name) && others.length === 0 && isLiteral && !isSearchedFor

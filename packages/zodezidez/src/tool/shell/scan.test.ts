@@ -4,9 +4,8 @@ import { homedir } from "node:os"
 import { dirname, join } from "node:path"
 import { it as effectIt } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
-import * as FSUtil from "@zodezidez/core/fs-util"
 import * as AppProcess from "@zodezidez/core/process"
-import { Effect, Layer } from "effect"
+import { Effect } from "effect"
 import { describe, expect, it } from "vitest"
 import { evaluate, fromConfig } from "../../permission/rules.ts"
 import { folder } from "../../testing/folder.ts"
@@ -129,7 +128,7 @@ describe("every command is asked for", () => {
 })
 
 describe("folders outside the project", () => {
-  const services = LayerNode.compile(AppProcess.node).pipe(Layer.provideMerge(LayerNode.compile(FSUtil.node)))
+  const services = LayerNode.compile(AppProcess.node)
   const outside = folder({ "data/a": "", "my notes/b": "" })
   const project = folder({ "src/a": "" })
   symlinkSync(join(outside, "data"), join(project, "link"))
@@ -183,6 +182,7 @@ describe("folders outside the project", () => {
     ["(cd a); cd ..; rm ../other/y", true],
     [`${Array.from({ length: 40 }, (_, n) => `(cd d${n})`).join("; ")}; cd ..; rm ../other/y`, true],
     ["cd && rm y", true],
+    ["command cd -P 2> /dev/null; rm y", true],
     ["rm ../other/y; cd ..", false],
     ["cd .. && rm other/y", false],
   ])("from a folder of the project: %s", ([command, isOutside]) =>

@@ -15,8 +15,6 @@ import * as ShellID from "./id.ts"
 import { findOutside } from "./places.ts"
 import { acts, type Environment, isHarmless } from "./variables.ts"
 
-export { resolvePath } from "./places.ts"
-
 interface CommandPatterns {
   /** The sources of the commands. */
   readonly patterns: ReadonlySet<string>

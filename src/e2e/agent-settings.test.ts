@@ -10,7 +10,7 @@ import type { PromptRequest } from "../bridge/records/chat.ts"
 import { curatedSkillIDs } from "../bridge/records/skills.ts"
 import type { WorkspaceTarget } from "../bridge/records/workspace.ts"
 import { remoteRecord, type ScriptedRegistry, startRegistry } from "../main/agent-settings/testing/registry.ts"
-import { parseConfigText } from "../main/config-files/config-file.ts"
+import { parseSettings } from "../main/config-files/config-file.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 
 const KEY = "the-value-of-the-key"
@@ -49,8 +49,8 @@ async function open(files: Files = {}, globalConfig: object = {}) {
   return {
     ...{ directory, workspace, global, text },
     project: { workspace, scope: "project" } as const,
-    config: (name?: string) => parseConfigText(text(name))!,
-    globalConfig: () => parseConfigText(text("zodezidez.json", globalFolder))!,
+    config: (name?: string) => parseSettings(text(name)).config!,
+    globalConfig: () => parseSettings(text("zodezidez.json", globalFolder)).config!,
   }
 }
 

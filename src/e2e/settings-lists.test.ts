@@ -12,7 +12,7 @@ import {
   type ScriptedRegistry,
   startRegistry,
 } from "../main/agent-settings/testing/registry.ts"
-import { parseConfigText } from "../main/config-files/config-file.ts"
+import { parseSettings } from "../main/config-files/config-file.ts"
 import { seriousViolations } from "./testing/axe.ts"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { closeSettings, openSettings } from "./testing/settings.ts"
@@ -32,7 +32,7 @@ const screen = () => chat.page.locator("main[aria-label=Настройки]")
 const row = (text: string) => screen().getByRole("listitem").filter({ hasText: text })
 const openTab = (name: string) => chat.page.getByRole("tab", { name }).click()
 const globalFolder = () => join(it.app.home, GLOBAL_FOLDER)
-const configIn = (folder: string): any => parseConfigText(readFileSync(join(folder, "zodezidez.json"), "utf8"))
+const configIn = (folder: string): any => parseSettings(readFileSync(join(folder, "zodezidez.json"), "utf8")).config
 const lastRequest = () => JSON.stringify(it.endpoint.requests.at(-1)!.body)
 const expectAccessible = async () => expect(await seriousViolations(chat.page)).toEqual([])
 

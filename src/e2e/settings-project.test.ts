@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { writeFiles } from "@zodezidez/core/testing/git-repository"
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest"
-import { parseConfigText } from "../main/config-files/config-file.ts"
+import { parseSettings } from "../main/config-files/config-file.ts"
 import { scriptedGh } from "../main/git/testing/scripted-gh.ts"
 import { seriousViolations } from "./testing/axe.ts"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
@@ -44,7 +44,7 @@ describe("execution", () => {
     await button("Сохранить").click()
     await chat.page.getByText("Настройки выполнения сохранены").waitFor()
     expect(configText()).toContain('// моя настройка\n  "username": "anna",')
-    expect(parseConfigText(configText())).toMatchObject({
+    expect(parseSettings(configText()).config).toMatchObject({
       permission: { bash: "allow" },
       subagent_depth: 3,
       tool_output: { max_lines: 5 },

@@ -26,7 +26,10 @@ const BYTE_ORDER_MARK = "\uFEFF"
 const references = /"(?:[^"\\\n]|\\.)*"|\/\/.*|\/\*[\s\S]*?\*\/|(\{(?:env|file):[^}]+\})/g
 
 /** As leniently as the agent server reads it: with trailing commas, and references where a value belongs. */
-function parseSettings(text: string): { readonly config?: Record<string, unknown>; readonly faultyLine?: number } {
+export function parseSettings(text: string): {
+  readonly config?: Record<string, unknown>
+  readonly faultyLine?: number
+} {
   const quoted = text.replace(references, (match, reference) => (reference ? JSON.stringify(match) : match))
   const source = quoted.trim() ? quoted.replace(BYTE_ORDER_MARK, " ") : "{}"
   const errors: ParseError[] = []
@@ -34,8 +37,6 @@ function parseSettings(text: string): { readonly config?: Record<string, unknown
   if (errors[0]) return { faultyLine: source.slice(0, errors[0].offset).split("\n").length }
   return isPlainObject(config) ? { config } : {}
 }
-
-export const parseConfigText = (text: string) => parseSettings(text).config
 
 /** The files in which a scope's configuration may lie, in the order in which they are tried. */
 export async function configCandidates(files: FileSteps, { scope, directory }: ConfigTarget): Promise<string[]> {

@@ -5,7 +5,6 @@ import { playNotificationSound } from "../kit/sound/notification-sounds.ts"
 import { desktopApi } from "../state/desktop-api.ts"
 import { Latest } from "../state/latest.ts"
 import type { OpenChat } from "./open-chat.svelte.ts"
-import { questionDrafts } from "./question-drafts.svelte.ts"
 import type { InteractionEvent } from "./run-events.ts"
 
 interface PendingOptions {
@@ -26,17 +25,9 @@ class PendingInteractionStore<Item extends Request> {
   readonly #loads = new Latest()
   readonly #changes = new Latest()
 
-  readonly #forget: ((isOver: (request: Request) => boolean) => void) | undefined
-
-  /** `forget`: nobody waits for an answer to these any more. */
-  constructor(
-    options: PendingOptions,
-    list: (workspace: WorkspaceTarget) => Promise<Item[]>,
-    forget?: (isOver: (request: Request) => boolean) => void,
-  ) {
+  constructor(options: PendingOptions, list: (workspace: WorkspaceTarget) => Promise<Item[]>) {
     this.#options = options
     this.#list = list
-    this.#forget = forget
   }
 
   reset() {
@@ -56,7 +47,6 @@ class PendingInteractionStore<Item extends Request> {
     if (!unchanged()) return this.restore()
     this.pending = listed.filter((request) => this.#isRelated(request))
     this.respondingIDs = this.respondingIDs.filter((id) => this.pending.some((request) => request.id === id))
-    this.#forget?.((request) => this.#isRelated(request) && !listed.some(({ id }) => id === request.id))
     if (this.pending.length > 0) this.#options.onResume()
   }
 
@@ -115,7 +105,7 @@ export class PendingInteractions {
 
   constructor(options: PendingOptions) {
     this.#chat = options.chat
-    this.questions = new PendingInteractionStore(options, desktopApi.listPendingQuestions, questionDrafts.forget)
+    this.questions = new PendingInteractionStore(options, desktopApi.listPendingQuestions)
     this.permissions = new PendingInteractionStore(options, desktopApi.listPendingPermissions)
   }
 

@@ -13,3 +13,7 @@ export function whenChanged<Value>(read: () => Value, react: (value: Value, prev
     return () => typeof cleanUp === "function" && cleanUp()
   })
 }
+
+/** The same outside a component. Answers how to end it. */
+export const onEachChange = <Value>(read: () => Value, react: () => unknown) =>
+  $effect.root(() => whenChanged(read, react))

@@ -13,18 +13,17 @@ import { asList, requestFlag, requestPage, type SessionAddress, sessionPath } fr
 
 const MESSAGE_PAGE_LIMIT = 50
 
-export interface HistoryOptions {
+interface HistoryOptions {
   readonly before?: string | undefined
-  /** 0 asks for the whole history. */
-  readonly limit?: number
   readonly signal?: AbortSignal | undefined
 }
 
 /** The newest page before the cursor, oldest message first. */
-export async function listSessionMessages(
+async function listSessionMessages(
   server: ServerAddress,
   sessionID: string,
-  { before, limit = MESSAGE_PAGE_LIMIT, signal }: HistoryOptions = {},
+  { before, signal }: HistoryOptions = {},
+  limit = MESSAGE_PAGE_LIMIT,
 ): Promise<{ items: ServerMessage[]; nextCursor: string | undefined }> {
   const options = { query: { limit, before: before || undefined }, signal }
   const failure = "Сервер вернул некорректный список сообщений"
@@ -32,7 +31,7 @@ export async function listSessionMessages(
   const items = page.items.map(toServerMessage)
   // One more message brings the request that the summary folds into.
   if (limit === MESSAGE_PAGE_LIMIT && page.nextCursor && items[0] && compactionSummaryParentID(items[0].info)) {
-    return listSessionMessages(server, sessionID, { before, limit: limit + 1, signal })
+    return listSessionMessages(server, sessionID, { before, signal }, limit + 1)
   }
   return { ...page, items }
 }
@@ -40,7 +39,7 @@ export async function listSessionMessages(
 export async function listMessages(
   server: ServerAddress,
   sessionID: string,
-  options?: Omit<HistoryOptions, "limit">,
+  options?: HistoryOptions,
 ): Promise<MessagePage> {
   const { items, nextCursor } = await listSessionMessages(server, sessionID, options)
   return { messages: toChatMessages(items, { toTheEnd: !options?.before }), ...present({ nextCursor }) }

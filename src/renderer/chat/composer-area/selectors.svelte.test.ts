@@ -82,6 +82,13 @@ test("another project shows neither the old mode nor a late answer, and a click 
   await answered()
   await expect.element(approval).toHaveTextContent("Режим неизвестен")
 
+  desktop.script({ getApprovalMode: () => "approve" })
+  desktop.push({ type: "project-files-updated", workspace: other })
+  await expect.element(approval).toHaveTextContent("Безопасный режим")
+
+  desktop.script({ getApprovalMode: failWith("") })
+  window.dispatchEvent(new Event("focus"))
+  await expect.element(approval).toHaveTextContent("Режим неизвестен")
   desktop.script({ getApprovalMode: () => "full" })
   await approval.click()
   await expect.element(approval).toHaveTextContent("Полный доступ")

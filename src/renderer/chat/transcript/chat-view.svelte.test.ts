@@ -125,6 +125,9 @@ test("a turn that was stopped before its first word can be reverted, and a faile
   await button("Откатить действие").click()
   expect(revertLastTurn.mock.calls).toEqual([["u1"]])
   await expect.element(page.getByText("Откатить действие?").last()).toBeVisible()
+  // Meant for the next prompt, which the user may be typing.
+  await userEvent.keyboard("{Enter}")
+  expect(revertLastTurn).toHaveBeenCalledOnce()
   // Another turn has come.
   await view.rerender({ messages: turns(0, 3) })
   await expect.poll(() => page.getByText("Откатить действие?").all()).toEqual([])

@@ -22,6 +22,7 @@ function describe(element: unknown) {
   element.setCustomValidity(hasFault(validity) ? words : "")
 }
 
+/** Taking the words away first, to read `valid`, would hide the message that the browser shows. */
 function hasFault(validity: ValidityState) {
   for (const flag in validity) {
     if (flag !== "valid" && flag !== "customError" && validity[flag as keyof ValidityState]) return true

@@ -210,10 +210,13 @@ test("after a stop nothing is pending, though the server withdraws a permission 
   expect([desktop.calls("rejectQuestion").length, shownToasts(), app.canResumeTask]).toEqual([1, [], true])
 })
 
-test.each<[how: string, end: (desktop: TestDesktop, app: AppController) => unknown]>([
+test.each<[how: string, end: (desktop: TestDesktop) => unknown]>([
   ["is answered elsewhere", (desktop) => desktop.agent("a").push({ type: "question-resolved", requestID: "q" })],
   ["goes with a run that is stopped", (desktop) => desktop.agent("a").finish({ message: "", kind: "stop" })],
-  ["is gone without a word", (desktop, app) => app.openChat(desktop.agent("a").chat)],
+  [
+    "ends with its server",
+    (desktop) => desktop.push({ type: "server", status: "ready", url: "http://127.0.0.1:5000" }),
+  ],
 ])("a half-given answer waits while the user looks at another chat, until its question %s", async (_how, end) => {
   const desktop = twoChats()
   const app = await startApp(desktop, { open: "a" })
@@ -226,7 +229,7 @@ test.each<[how: string, end: (desktop: TestDesktop, app: AppController) => unkno
   await answered()
   expect([questionDrafts.of("q"), questionDrafts.holdAnswers]).toEqual([{ 0: { picked: [], typed: "Postgres" } }, true])
   desktop.host.questions = []
-  await end(desktop, app)
+  end(desktop)
   await answered()
   expect(questionDrafts.holdAnswers).toBe(false)
 })

@@ -62,6 +62,9 @@ export class AppParts {
     alive: this.#alive,
     loadOverview: () => this.overview.refresh(),
     onNewServer: () => {
+      // The last one's questions ended with it, and nobody says so.
+      const local = this.overview.chats.filter(({ workspace }) => workspace.kind === "local")
+      questionDrafts.forget((question) => local.some(({ sessionID }) => sessionID === question.sessionID))
       resubscribeAllWorkspaces()
       // Also the streams that could not be had while the server was away.
       this.#syncStreams()

@@ -11,7 +11,9 @@ import {
 } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../desktop-api.ts"
 import { runEventFanout } from "../run-event-fanout.ts"
+import { onEachChange } from "../when-changed.svelte.ts"
 import { ProjectApproval } from "./approval.svelte.ts"
+import { projectOnDisk } from "./project-on-disk.ts"
 import { SharedAnswer } from "./shared-answer.ts"
 
 class ProjectModes {
@@ -40,6 +42,13 @@ class ProjectModes {
         if (hasReadFiles) void agents.refresh()
       }),
       on(window, "focus", approval.refresh),
+      // Settings that can't be read may be mended at any time.
+      onEachChange(
+        () => projectOnDisk(this.#workspace).revision,
+        () => {
+          for (const answer of [approval, agents]) if (answer.error) void answer.refresh()
+        },
+      ),
     ]
     return () => {
       for (const stop of stops) stop()

@@ -17,6 +17,8 @@ export class MessageEdit {
   /** What the open editor started with. */
   editor = $state.raw<EditedMessage>()
   pending = $state.raw<EditedMessage>()
+  /** The edit failed, and waits again. The user may be typing the next prompt by now. */
+  asksAgain = $state(false)
   #inFlight = $state(false)
   readonly #view: () => ChatViewProps
 
@@ -58,7 +60,9 @@ export class MessageEdit {
   }
 
   submit = (content: PromptContent) => {
-    if (this.editor && this.#allowed) this.pending = { messageID: this.editor.messageID, content }
+    if (!this.editor || !this.#allowed) return
+    this.pending = { messageID: this.editor.messageID, content }
+    this.asksAgain = false
   }
 
   cancelEditor = () => {
@@ -84,6 +88,7 @@ export class MessageEdit {
       if (sent || !this.#find(edit.messageID)) return
       this.editor = edit
       this.pending = edit
+      this.asksAgain = true
     } finally {
       this.#inFlight = false
     }

@@ -4,6 +4,8 @@ import type { ChatViewProps } from "../chat-view-props.ts"
 export class TurnRevert {
   /** The prompt whose revert waits for a confirmation. */
   requestedID = $state<string>()
+  /** It failed, and is asked for again. The user may be typing the next prompt by now. */
+  asksAgain = $state(false)
   #inFlight = $state(false)
   readonly #view: () => ChatViewProps
 
@@ -16,7 +18,9 @@ export class TurnRevert {
   }
 
   request = (messageID: string) => {
-    if (!this.busy) this.requestedID = messageID
+    if (this.busy) return
+    this.requestedID = messageID
+    this.asksAgain = false
   }
 
   cancel = () => {
@@ -32,7 +36,9 @@ export class TurnRevert {
     try {
       const reverted = await revertLastTurn(messageID)
       // The user may be in another chat by now.
-      if (!reverted && this.#view().messages?.some(({ id }) => id === messageID)) this.requestedID = messageID
+      if (reverted || !this.#view().messages?.some(({ id }) => id === messageID)) return
+      this.requestedID = messageID
+      this.asksAgain = true
     } finally {
       this.#inFlight = false
     }

@@ -1,7 +1,8 @@
 import { describe, expect, it } from "vitest"
-import { isContextOverflow, isContextOverflowFailure, mayBlameConversation } from "./provider-error.ts"
+import { isContextOverflow, isContextOverflowFailure } from "./provider-error.ts"
 import { InvalidRequest, LLMError } from "./schema/errors.ts"
 import { LLMEvent } from "./schema/events.ts"
+import { mayBlameConversation } from "./utils/refusal-words.ts"
 
 describe("isContextOverflow", () => {
   it.each([
@@ -39,7 +40,8 @@ it.each([
   [200, "Invalid request: the message at position 2 with role 'assistant' must not be empty", true],
   [400, "An assistant message with 'tool_calls' must be followed by tool messages", true],
   [422, `[{"loc":["messages",3],"msg":"Bad","input":"${"x".repeat(300)} API key"}]`, true],
-  [500, "Ashes must not be posted", false],
+  [500, "mmproj: no encoder", true],
+  [503, "Ashes must not be posted", false],
   [404, "Ashes must not be posted", false],
   [400, "API key not valid. Please pass a valid API key.", false],
   [400, "Your credit balance is too low to access the API.", false],

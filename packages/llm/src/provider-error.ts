@@ -1,10 +1,9 @@
 // Recognises a call that failed for its conversation: mostly because that doesn't fit the model's context window.
 import { LLMError } from "./schema/errors.ts"
 import { LLMEvent } from "./schema/events.ts"
-
 import { mayBlameConversation } from "./utils/refusal-words.ts"
 
-export { isContextOverflow, isTemplateRefusal, mayBlameConversation } from "./utils/refusal-words.ts"
+export { isContextOverflow } from "./utils/refusal-words.ts"
 
 /** Takes whatever a call failed with or streamed. */
 export const isContextOverflowFailure = (value: unknown): boolean => {
@@ -14,10 +13,12 @@ export const isContextOverflowFailure = (value: unknown): boolean => {
   return LLMEvent.is.providerError(value) && value.classification === "context-overflow"
 }
 
-/** Whether another conversation might be accepted. Takes the same. */
+/** Whether another conversation might be accepted. Takes the same, once the call has been repeated as often as it may. */
 export const mayBlameConversationFailure = (value: unknown, request: { readonly hasTools: boolean }): boolean => {
   if (LLMEvent.is.providerError(value)) return !value.retryable && mayBlameConversation(200, value.message, request)
-  if (!(value instanceof LLMError) || value.reason._tag !== "InvalidRequest") return false
-  const { response, body = "" } = value.reason.http ?? {}
-  return response !== undefined && mayBlameConversation(Math.min(response.status, 422), body, request)
+  if (!(value instanceof LLMError)) return false
+  const { reason } = value
+  if (reason._tag !== "InvalidRequest" && reason._tag !== "ProviderInternal") return false
+  const { response, body = "" } = reason.http ?? {}
+  return response !== undefined && mayBlameConversation(response.status, body, request)
 }

@@ -5,12 +5,6 @@ import { refusalMessage, toldIn } from "./endpoint.ts"
 /** A 404 is OpenRouter's when no server of a model takes the request. */
 const ABOUT_REQUESTS = [400, 404, 415, 422]
 
-/** That of an error that came with status 200. */
-const ownStatus = (words: string) => {
-  const [, code] = /"code":"?([45]\d\d)\b/.exec(words) ?? []
-  return code ? Number(code) : words.includes('"type":"server_error"') ? 500 : 400
-}
-
 export interface Complaint {
   readonly words: string
   /** The chat has outgrown the model's context. That is left to the agent server, which compacts it. */
@@ -19,13 +13,22 @@ export interface Complaint {
   readonly mayBlameChat: boolean
 }
 
+interface Circumstances {
+  readonly hasTools: boolean
+  /** It came each time that the request was made. */
+  readonly isLasting?: boolean
+}
+
 /** Nothing when it is about something else. */
-export const complaintIn = (answerStatus: number, refusal: string, hasTools: boolean): Complaint | undefined => {
+export const complaintIn = (
+  status: number,
+  refusal: string,
+  { hasTools, isLasting = false }: Circumstances,
+): Complaint | undefined => {
   // Written anew, JSON has no escapes within words and no line breaks between its values.
   const words = JSON.stringify(toldIn(refusal)) ?? refusal
-  const status = answerStatus === 200 ? ownStatus(words) : answerStatus
   const isTooLong = isContextOverflow(refusalMessage(status, words))
-  const counts = isTooLong || (status === 500 ? isTemplateRefusal(words) : ABOUT_REQUESTS.includes(status))
-  if (!counts) return undefined
-  return { words, isTooLong, mayBlameChat: mayBlameConversation(status >= 500 ? 400 : status, words, { hasTools }) }
+  const isRefused = status === 500 ? isLasting || isTemplateRefusal(words) : ABOUT_REQUESTS.includes(status)
+  if (!isTooLong && !isRefused) return undefined
+  return { words, isTooLong, mayBlameChat: mayBlameConversation(status, words, { hasTools }) }
 }

@@ -71,8 +71,10 @@ export const readRefusal = async (endpoint: Endpoint, answer: Response) => {
 /** Other fields of the event may follow, such as its id. */
 const FIRST_EVENT = /^data:(.*)\r?\n/m
 
+const firstEvent = (text: string) => FIRST_EVENT.exec(text)?.[1] ?? text
+
 /** What an error answer says, as a whole or in its first event. */
-export const toldIn = (text: string) => jsonOrNothing(FIRST_EVENT.exec(text)?.[1] ?? text)
+export const toldIn = (text: string) => jsonOrNothing(firstEvent(text))
 
 /** The text of an answer up to its first event. The answer can still be read from its beginning. */
 const readOpening = async (answer: Response) => {
@@ -99,7 +101,7 @@ export const readLateRefusal = async (endpoint: Endpoint, answer: Response) => {
 
 /** The endpoint's own words for a failure, in any of the usual forms; empty when it has none. */
 export const refusalMessage = (status: number, body: string) => {
-  const own = ownRefusal(body)
+  const own = ownRefusal(firstEvent(body))
   const json = jsonOrNothing(own)
   const told = isPlainObject(json)
     ? [isPlainObject(json.error) ? json.error.message : json.error, json.message, json.detail]
@@ -120,12 +122,12 @@ const finalFailure = (status: number, message: string) =>
  * Our answer in place of the endpoint's, for the statuses that would mislead: 401 signs the user out, 402 offers to top
  * up a balance that doesn't exist, and a 5xx is repeated without end while the page shows no reason.
  */
-export const translateRefusal = (status: number, body: string) => {
+export const translateRefusal = (status: number, body: string, isAboutRequest = false) => {
   const message = refusalMessage(status, body)
   if (status === 401) {
     return new HttpError("Сервер моделей не принял ключ. Выйдите и войдите снова с действующим ключом.", 403)
   }
   if (status === 402) return new HttpError(message || "Сервер моделей требует оплаты.", 403)
-  if (status >= 500) return new HttpError(finalFailure(status, message), 424)
+  if (status >= 500) return new HttpError(finalFailure(status, message), isAboutRequest ? 400 : 424)
   return isRedirect(status) ? new HttpError(REDIRECTED, 424) : undefined
 }

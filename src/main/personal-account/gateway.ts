@@ -3,6 +3,7 @@
 import { once } from "node:events"
 import type { IncomingMessage, ServerResponse } from "node:http"
 import { setTimeout as sleep } from "node:timers/promises"
+import { refusalStatus } from "@zodezidez/core/util/refusal"
 import type { UsageTokens } from "../../bridge/records/account.ts"
 import { HttpError } from "../util/http-error.ts"
 import { jsonOrNothing } from "../util/json.ts"
@@ -34,11 +35,6 @@ const readChatRequest = async (request: IncomingMessage) => {
   return body
 }
 
-const pausesAfter = (status: number) => {
-  if (isBusy(status)) return BUSY_PAUSES_MS
-  return status === 500 ? FAILED_PAUSES_MS : []
-}
-
 /** What the endpoint asks for in seconds, if it does. */
 const pauseAfter = (answer: Response, usual: number) => {
   const seconds = answer.headers.get("retry-after") ?? ""
@@ -50,25 +46,39 @@ type OnAnswer = (tokens: UsageTokens, worker: string | undefined) => void
 
 export const createChatRelay = () => {
   const attemptsAt = createRepairMemory()
+  /** Chats whose last request has failed as often as it was made. A compaction that follows is tried once. */
+  const failing = new Set<string>()
 
-  /** `refusal` is the whole of an answer that is no success, `status` what the agent server is to take it for. */
-  const complete = async ({ endpoint, tokenDigest }: PersonalAccount, request: ChatRequest, signal: AbortSignal) => {
+  /** `refusal` is the whole of an answer that is no success. */
+  const complete = async (
+    { endpoint, tokenDigest }: PersonalAccount,
+    request: ChatRequest,
+    chat: string,
+    signal: AbortSignal,
+  ) => {
+    const hasTools = request.tools?.length > 0
+    const isLastResort = failing.delete(chat) && !hasTools
     // Each sign-in has a token of its own, and learns anew.
     const attempts = attemptsAt(`${tokenDigest} ${request.model}`, request)
-    for (let pauses = 0; ; ) {
+    const busyPauses = [...BUSY_PAUSES_MS]
+    const failedPauses = isLastResort ? [] : [...FAILED_PAUSES_MS]
+    for (;;) {
       const answer = await callPatiently(endpoint, "/chat/completions", { body: attempts.body(), signal })
-      const { status } = answer
       const refusal = await (answer.ok ? readLateRefusal : readRefusal)(endpoint, answer)
       if (refusal === undefined) {
         attempts.succeed()
-        return { answer, status }
+        return { answer }
       }
-      const complaint = complaintIn(status, refusal, request.tools?.length > 0)
+      const status = refusalStatus(answer.status, refusal)
+      // Whoever fails each time may do so over something that the request holds.
+      const isLasting = status === 500 && failedPauses.length === 0 && !isLastResort
+      const complaint = complaintIn(status, refusal, { hasTools, isLasting })
       if (complaint) {
         if (attempts.repair(complaint)) continue
-        return { answer, refusal, status: status >= 500 ? 400 : status }
+        if (isLasting) failing.add(chat)
+        return { answer, refusal, status, isAboutRequest: true }
       }
-      const pause = pausesAfter(status)[pauses++]
+      const pause = isBusy(status) ? busyPauses.shift() : status === 500 ? failedPauses.shift() : undefined
       if (pause === undefined) return { answer, refusal, status }
       await sleep(pauseAfter(answer, pause), undefined, { signal })
     }
@@ -77,10 +87,11 @@ export const createChatRelay = () => {
   return async (account: PersonalAccount, request: IncomingMessage, response: ServerResponse, onAnswer: OnAnswer) => {
     const signal = whileConnected(response)
     const body = await readChatRequest(request)
-    const { answer, refusal, status } = await complete(account, body, signal)
-    const translated = refusal === undefined ? undefined : translateRefusal(status, refusal)
+    const chat = String(request.headers["x-zodezidez-session"])
+    const { answer, refusal, status, isAboutRequest } = await complete(account, body, chat, signal)
+    const translated = refusal === undefined ? undefined : translateRefusal(status, refusal, isAboutRequest)
     if (translated) throw translated
-    response.writeHead(status, passedHeaders(answer))
+    response.writeHead(answer.status, passedHeaders(answer))
     if (refusal !== undefined) return void response.end(refusal)
 
     response.flushHeaders()

@@ -1,3 +1,4 @@
+import { refusalStatus } from "@zodezidez/core/util/refusal"
 import { expect, it } from "vitest"
 import { complaintIn } from "./complaint.ts"
 import { createRepairMemory } from "./repair-memory.ts"
@@ -22,7 +23,7 @@ type Body = typeof request
 
 type Attempts = ReturnType<ReturnType<typeof createRepairMemory>>
 const repair = (attempts: Attempts, status: number, refusal: string) => {
-  const complaint = complaintIn(status, refusal, false)
+  const complaint = complaintIn(refusalStatus(status, refusal), refusal, { hasTools: false })
   return complaint !== undefined && attempts.repair(complaint)
 }
 

@@ -45,7 +45,8 @@ export const createRepairMemory = () => {
         const helpful = [...chosen].filter(
           ([, repair]) => !fitting.includes(repair) && !(isRepeated && repair === newest),
         )
-        const isNext = (repair: Repair) => {
+        /** Nothing to try where the repair was, or would change nothing. */
+        const tryWith = (repair: Repair) => {
           if (tried.has(repair)) return false
           const next = new Map([...helpful, [repair.subject, repair]])
           if (bodyWith(next) === refused) return false
@@ -54,7 +55,7 @@ export const createRepairMemory = () => {
           tried.add(repair)
           return true
         }
-        if (fitting.some(isNext)) return true
+        if (fitting.some(tryWith)) return true
         if (!isLearnt) {
           // The server may have changed since: the request goes out as it was, and what it asks for then is learnt anew.
           isLearnt = true
@@ -64,7 +65,7 @@ export const createRepairMemory = () => {
         }
         const isKnown = fitting.some((repair) => tried.has(repair))
         if (isKnown || !mayBlameChat || refusals > LAST_RESORTS) return false
-        return repairs.some((repair) => repair.isLastResort === true && isNext(repair))
+        return repairs.some((repair) => repair.isLastResort === true && tryWith(repair))
       },
       /** Keeps what this request has learnt. Another may have taught more meanwhile. */
       succeed: () => {

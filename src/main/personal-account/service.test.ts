@@ -280,17 +280,17 @@ describe("the gateway", () => {
     const error = (message: string) => ({ error: { message } })
     for (const [status, body, ours, message] of [
       [402, error("no credit"), 403, "no credit"],
-      [500, { error: { message: "out of memory", type: "server_error", code: 500 } }, 424, "out of memory"],
-      [500, { error: "model crashed" }, 424, "model crashed"],
-      [500, { detail: "Internal Server Error" }, 424, "Сервер моделей не смог выполнить запрос."],
+      [500, { error: { message: "out of memory", type: "server_error", code: 500 } }, 400, "out of memory"],
+      [500, { error: "model crashed" }, 400, "model crashed"],
+      [500, { detail: "Internal Server Error" }, 400, "Сервер моделей не смог выполнить запрос."],
       [307, {}, 424, "Сервер моделей перенаправляет запрос. Укажите при входе его конечный адрес."],
       [403, error(`${endpoint.settings.key} is blocked`), 403, "*** is blocked"],
       [501, error("no tools"), 424, "no tools"],
-      [500, [error("runner terminated: no memory")], 424, "runner terminated: no memory"],
+      [500, [error("runner terminated: no memory")], 400, "runner terminated: no memory"],
     ] as const) {
       const refusal = { status, body, headers: { location: endpoint.url, "retry-after": "0" } }
       for (let count = 0; count < (status === 500 ? 4 : 1); count++) endpoint.refuse(refusal)
-      const answer = await chat()
+      const answer = await chat({ tools: [{}] })
       expect([answer.status, await answer.json()]).toEqual([ours, error(message)])
     }
     endpoint.refuse({ status: 429, headers: { "retry-after": "9" } })
@@ -311,6 +311,26 @@ describe("the gateway", () => {
       424,
       { error: { message: "Сервер моделей сейчас недоступен. Overloaded" } },
     ])
+  })
+
+  it("tries a chat over which the endpoint fails each time with less, and its compaction once", async () => {
+    const { endpoint, chat } = await signedIn()
+    const fail = (times: number) => {
+      const failure = { status: 500, body: { error: { message: "No encoder" } }, headers: { "retry-after": "0" } }
+      for (let count = 0; count < times; count++) endpoint.refuse(failure)
+    }
+    const picture = { type: "image_url", image_url: { url: "data:image/png;base64,AAAA" } }
+    const messages = [{ role: "user", content: [picture] }]
+    const sent = () =>
+      endpoint.requests.map(({ body }) => (JSON.stringify(body).includes("image_url") ? "picture" : "note"))
+    fail(4)
+    endpoint.reply([{ text: "at last" }])
+    expect(await (await chat({ messages, tools: [{}] })).text()).toContain("at last")
+    expect(sent()).toEqual([...Array(4).fill("picture"), "note"])
+
+    fail(5)
+    expect((await chat({ messages: [], tools: [{}] })).status).toBe(400)
+    expect((await chat({ messages: [] })).status).toBe(424)
   })
 
   it("counts answered requests only", async () => {

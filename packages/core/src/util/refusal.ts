@@ -19,6 +19,14 @@ const unlisted = (body: string) => {
 
 const inside = (value: unknown, key: string) => (isPlainObject(value) ? value[key] : undefined)
 
+/** What the status should have been of an error that came with "OK", as the whole answer or in its first event. */
+const ownStatus = (body: string) => {
+  const [, code] = /"code"\s*:\s*"?([45]\d\d)\b/.exec(body) ?? []
+  return code ? Number(code) : /"type"\s*:\s*"server_error"/.test(body) ? 500 : 400
+}
+
+export const refusalStatus = (answered: number, body: string) => (answered === 200 ? ownStatus(body) : answered)
+
 /** The provider's own error answer, of the one that came. A router keeps it in `error.metadata.raw`. */
 export const ownRefusal = (body: string): string => {
   const answer = unlisted(body)

@@ -65,7 +65,7 @@ const TEMPLATE_COMPLAINT = new RegExp(
   `"(?:message|error)"\\s*:\\s*"(?:\\\\n|-)*(?:${[
     "While executing",
     '(?:[^"\\\\]|\\\\.){1,1000}? at row \\d+, column \\d+:\\\\n',
-    "[\\w ,]*\\b(?:must alternate|response prefill|pass both|images?|reasoning\\w*|thinking)\\b",
+    "[\\w ,]*\\b(?:must alternate|response prefill|images?|reasoning\\w*|thinking)\\b",
   ].join("|")})`,
   "i",
 )
@@ -77,7 +77,7 @@ const TEMPLATE_COMPLAINT = new RegExp(
 export const isTemplateRefusal = (body: string): boolean => TEMPLATE_COMPLAINT.test(body)
 
 /** "OK" is that of an error in place of the answer. */
-const ABOUT_REQUESTS = [200, 400, 413, 415, 422]
+const ABOUT_REQUESTS = [200, 400, 413, 415, 422, 500]
 
 /** What no other conversation would change: the key, the credit, the model's name and the rate, as makers put them. */
 const ABOUT_ACCESS = new RegExp(
@@ -109,7 +109,10 @@ const LONGEST_COMPLAINT = 300
 const withLetters = (text: string) =>
   text.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
-/** Whether another conversation might be accepted where this one was refused, in words that nobody knows. */
+/**
+ * Whether another conversation might be accepted where this one was refused, in words that nobody knows. Some servers fail
+ * with a 500 over whatever they can't read, so one that has lasted counts as a refusal.
+ */
 export const mayBlameConversation = (status: number, refusal: string, { hasTools }: { readonly hasTools: boolean }) => {
   const words = withLetters(refusal.slice(0, 6 * LONGEST_COMPLAINT)).slice(0, LONGEST_COMPLAINT)
   return ABOUT_REQUESTS.includes(status) && !ABOUT_ACCESS.test(words) && !(hasTools && ABOUT_TOOLS.test(words))

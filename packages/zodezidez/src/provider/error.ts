@@ -2,8 +2,7 @@
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "@ai-sdk/provider"
 import * as Address from "@zodezidez/core/provider/addresses"
-import { ownRefusal } from "@zodezidez/core/util/refusal"
-import { isContextOverflow, isTemplateRefusal } from "@zodezidez/llm/provider-error"
+import { isContextOverflow, isTemplateRefusal, ownRefusal } from "@zodezidez/core/util/refusal"
 import { isRecord } from "@zodezidez/llm/utils/record"
 import { Predicate } from "effect"
 

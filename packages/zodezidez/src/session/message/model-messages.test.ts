@@ -75,7 +75,7 @@ it("hands a model back what its provider added, and other models the words alone
   expect(JSON.stringify(others)).not.toMatch(/signature|reasoning/)
 })
 
-it("drops answers that failed or that never got anywhere", async () => {
+it("drops answers that failed or that never got anywhere, and the thoughts of a summary", async () => {
   const aborted = { name: "MessageAbortedError", data: { message: "" } } as const
   const failed = { name: "UnknownError", data: { message: "" } } as const
   const thought = { type: "reasoning", text: "Hm", time } as const
@@ -85,8 +85,10 @@ it("drops answers that failed or that never got anywhere", async () => {
     answered({}, { type: "step-start" }),
     answered({}, { type: "step-start" }, text("")),
     answered({ error: aborted }, text("kept")),
+    answered({ summary: true }, thought, text("summed up")),
   ]
-  expect(await toModelMessages(messages, model())).toEqual([{ role: "assistant", content: [text("kept")] }])
+  const kept = await toModelMessages(messages, model())
+  expect(kept.map(({ content }) => content)).toEqual([[text("kept")], [text("summed up")]])
 })
 
 it("gives every tool call a result", async () => {

@@ -128,6 +128,8 @@ const fromAssistant = (info: V1.Assistant, parts: ReadonlyArray<V1.Part>, model:
       case "step-start":
         return [{ type: "step-start" }]
       case "reasoning":
+        // They are about the summary. A provider that refuses thoughts would refuse the chat after each compaction, too.
+        if (info.summary) return []
         if (isSameModel) return [{ type: "reasoning", text: part.text, ...provider(part.metadata) }]
         return part.text.trim() ? [{ type: "text", text: part.text }] : []
       case "tool": {

@@ -13,12 +13,10 @@ export const isContextOverflowFailure = (value: unknown): boolean => {
   return LLMEvent.is.providerError(value) && value.classification === "context-overflow"
 }
 
-/** Whether another conversation might be accepted. Takes the same, once the call has been repeated as often as it may. */
+/** Whether another conversation might be accepted. Takes the same. A 500 may pass, and compaction is no small price. */
 export const mayBlameConversationFailure = (value: unknown, request: { readonly hasTools: boolean }): boolean => {
   if (LLMEvent.is.providerError(value)) return !value.retryable && mayBlameConversation(200, value.message, request)
-  if (!(value instanceof LLMError)) return false
-  const { reason } = value
-  if (reason._tag !== "InvalidRequest" && reason._tag !== "ProviderInternal") return false
-  const { response, body = "" } = reason.http ?? {}
+  if (!(value instanceof LLMError) || value.reason._tag !== "InvalidRequest") return false
+  const { response, body = "" } = value.reason.http ?? {}
   return response !== undefined && mayBlameConversation(response.status, body, request)
 }

@@ -428,16 +428,6 @@ describe("a long history", () => {
     expect(await session.messages()).toMatchObject([{ type: "user" }, { type: "compaction" }, { finish: "error" }])
   })
 
-  it("is compacted when the provider fails over it each time", async () => {
-    const session = await start({ limit: { context: 200_000, output: 1000 } })
-    session.script(done)
-    await session.say("Hello")
-    for (let count = 0; count < 3; count++)
-      session.model.refuse({ status: 500, body: { error: { message: "It melts" } } })
-    session.script([{ text: "The gist" }], done)
-    expect(await session.say("Go")).toMatchObject({ content: done })
-  })
-
   it("has room for a file of numbers, and for an answer when it is refused with it", async () => {
     const files = { "numbers.txt": Array.from({ length: 9000 }, (_, index) => index * 7919).join("\n") }
     const session = await start({ files, limit: { context: 60_000, output: 1000 } })

@@ -46,12 +46,25 @@ const ownTime = (pid: number) => {
   return (Number(fields[11]) + Number(fields[12])) * 10
 }
 
+/** Then the server only seems to have nothing to do. */
+const awaitsGit = (pid: number) => {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ")
+  return children.some((child) => {
+    try {
+      return readFileSync(`/proc/${child}/comm`, "utf8") === "git\n"
+    } catch {
+      // It has just ended.
+      return false
+    }
+  })
+}
+
 /** Until the server has nothing left to do for the turn. */
 const settle = async ({ pid }: ServerProcess) => {
   for (let idle = 0, last = ownTime(pid); idle < 10; ) {
     await sleep(200)
     const now = ownTime(pid)
-    idle = now - last <= 20 ? idle + 1 : 0
+    idle = now - last <= 20 && !awaitsGit(pid) ? idle + 1 : 0
     last = now
   }
 }
@@ -83,9 +96,11 @@ export const bench: Bench = async () => {
     await server.say(directory, id, "Begin")
     await settle(server)
 
-    models.script(run(`cp -r ${packages} node_modules`), ...Array.from({ length: EDITS }, (_, n) => edit(n)), [
-      { text: "Done." },
-    ])
+    models.script(
+      run(`mkdir node_modules && cp -r ${packages}/. node_modules`),
+      ...Array.from({ length: EDITS }, (_, n) => edit(n)),
+      [{ text: "Done." }],
+    )
     const stopAsking = isAsked ? startAsking(server.url) : () => 0
     const start = ownTime(server.pid)
     await server.say(directory, id, "Install the packages and use them")

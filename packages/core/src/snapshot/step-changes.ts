@@ -21,7 +21,10 @@ export interface Change {
   readonly until?: string | undefined
   /** Those that have changed since. Absolute. */
   readonly files: ReadonlyArray<string>
-  /** Stored before tools act, and gone when they are done: they may change the files or, if `any`, others too. */
+  /**
+   * Stored before tools act, and gone when they are done: they may change the files or, if `any`, others too. With `until`,
+   * only the files are still to be listed.
+   */
   readonly open?: { readonly any: boolean; readonly server: string } | undefined
 }
 
@@ -243,13 +246,15 @@ export const make = ({ snapshots, opening, store }: Options) => {
 const isRunning = ({ isOpen, announced }: Stage) => isOpen && !announced
 
 /**
- * What a change comes to that a killed server has left open: all that had changed by then, and as `kept` what has been saved
- * since. Gives nothing where the files can't be looked at.
+ * What a change comes to that a killed server has left behind. Of an open one that is all that had changed by then, and as
+ * `kept` what has been saved since. Gives nothing where the files can't be looked at.
  */
-export const settle = Effect.fnUntraced(function* ({ snapshot, files, open }: Change, snapshots: Snapshots) {
+export const settle = Effect.fnUntraced(function* ({ snapshot, until, files, open }: Change, snapshots: Snapshots) {
+  if (!open) return { files, kept: [] }
+  if (until) return { files: yield* snapshots.compare(snapshot, until), kept: [] }
   const recorded = MovedIn.announce(files)
   const now = yield* Effect.ensuring(snapshots.track, Effect.sync(recorded))
-  if (!open || !now) return undefined
+  if (!now) return undefined
   const changed = yield* snapshots.compare(snapshot, now)
   const own = open.any ? changed : yield* among(new Set(files), changed)
   const end = yield* Effect.promise(() => EndNote.timeOf(open.server))

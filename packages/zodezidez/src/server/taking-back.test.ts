@@ -204,6 +204,21 @@ describe.each([
     expect(filesOf(directory)).toEqual({ written: "1", ran: "1", removed: "1", ...saved })
     if (path === "/session") expect(named).toEqual(["both", "mine"])
   })
+
+  it("takes back what a command did before the server was killed over a question, not what the user did then", async () => {
+    const directory = projectWith({ ran: "1", mine: "1" })
+    const chat = await open(directory)
+    const command = "echo 2 > ran; for n in $(seq 1100); do echo > made$n; done"
+    models.script([bash(command), bash("touch refused")])
+    chat.say("Go").catch(() => {})
+    await chat.asked()
+    await until(chat.hasRun)
+    writeFiles(directory, { mine: "2" })
+    await server.stop("SIGKILL")
+    server = await startServer()
+    await chat.revert(0)
+    expect(filesOf(directory)).toEqual({ ran: "1", mine: "2" })
+  })
 })
 
 it("doesn't bring back files that were taken back before their messages were deleted", async () => {

@@ -39,13 +39,12 @@ const storePatches = Effect.fnUntraced(function* (message: V1.WithParts) {
   const patches: Array<V1.Part> = []
   const left: Array<StepChanges.Change> = []
   for (const change of changes) {
-    const settled = change.open
-      ? yield* StepChanges.settle(change, states)
-      : { files: change.files, until: change.until, kept: [] }
+    const settled = yield* StepChanges.settle(change, states)
     if (!settled) left.push(change)
     else if (settled.files.length + settled.kept.length > 0) {
       const ids = { id: V1.PartID.ascending(), sessionID, messageID }
-      patches.push(yield* sessions.updatePart({ ...ids, type: "patch", hash: change.snapshot, ...settled }))
+      const { snapshot: hash, until } = change
+      patches.push(yield* sessions.updatePart({ ...ids, type: "patch", hash, until, ...settled }))
     }
   }
   const stored = yield* sessions.updatePart(left.length > 0 ? { ...fields, changes: left } : fields)

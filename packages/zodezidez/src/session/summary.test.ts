@@ -87,47 +87,60 @@ it.effect("keeps a turn's changes on the message that began it", () => {
   }).pipe(Effect.provide(services))
 })
 
-it.live("keeps a long record once, when the session rests, and changes no session for nothing", () => {
-  let additions = 0
-  const services = withDatabase(LayerNode.group([nodes, SessionRunState.node]), [
-    [Config.node, Layer.mock(Config.Service, { get: () => Effect.succeed({}) })],
-    [
-      Snapshot.node,
-      Layer.mock(Snapshot.Service, {
-        diffFull: () => Effect.sync(() => [{ file: "a".repeat(100_000), additions: ++additions, deletions: 0 }]),
-      }),
-    ],
-  ])
-  return Effect.gen(function* () {
-    const sessions = yield* Session.Service
-    const runs = yield* SessionRunState.Service
-    const { summarize, diff } = yield* SessionSummary.Service
-    const { id: sessionID, time } = yield* sessions.create()
-    const question = yield* sessions.updateMessage(userMessage(sessionID))
-    const answer = yield* sessions.updateMessage(assistantMessage(question))
-    const { tokens } = answer
-    yield* sessions.updatePart(partOf(answer, { type: "step-start", snapshot: "a" }))
-    yield* sessions.updatePart(partOf(answer, { type: "step-finish", reason: "stop", cost: 0, tokens, snapshot: "b" }))
-    const turn = { sessionID, messageID: question.id }
-    const stored = Effect.map(diff(turn), (changes) => changes.map((change) => change.additions))
+it.live(
+  "keeps a long record once, when the session rests or the server closes, and changes no session for nothing",
+  () => {
+    let additions = 0
+    const services = withDatabase(LayerNode.group([nodes, SessionRunState.node]), [
+      [Config.node, Layer.mock(Config.Service, { get: () => Effect.succeed({}) })],
+      [
+        Snapshot.node,
+        Layer.mock(Snapshot.Service, {
+          diffFull: () => Effect.sync(() => [{ file: "a".repeat(100_000), additions: ++additions, deletions: 0 }]),
+        }),
+      ],
+    ])
+    return Effect.gen(function* () {
+      const sessions = yield* Session.Service
+      const runs = yield* SessionRunState.Service
+      const { summarize, diff } = yield* SessionSummary.Service
+      const { id: sessionID, time } = yield* sessions.create()
+      const question = yield* sessions.updateMessage(userMessage(sessionID))
+      const answer = yield* sessions.updateMessage(assistantMessage(question))
+      const { tokens } = answer
+      yield* sessions.updatePart(partOf(answer, { type: "step-start", snapshot: "a" }))
+      yield* sessions.updatePart(
+        partOf(answer, { type: "step-finish", reason: "stop", cost: 0, tokens, snapshot: "b" }),
+      )
+      const turn = { sessionID, messageID: question.id }
+      const stored = Effect.map(diff(turn), (changes) => changes.map((change) => change.additions))
 
-    const done = yield* Deferred.make<void>()
-    const work = Effect.as(Deferred.await(done), { info: answer, parts: [] })
-    const run = yield* Effect.forkChild(runs.ensureRunning(sessionID, work, () => work))
-    yield* Effect.sleep(10)
-    const steps = yield* Effect.forkChild(Effect.all([summarize(turn), summarize(turn)], { concurrency: 2 }))
-    yield* Effect.sleep(300)
-    expect(yield* stored).toEqual([])
-    yield* Deferred.succeed(done, undefined)
-    yield* Fiber.joinAll([run, steps])
-    expect(yield* stored).toEqual([additions])
-    expect(additions).toBeLessThanOrEqual(3)
+      const done = yield* Deferred.make<void>()
+      const work = Effect.as(Deferred.await(done), { info: answer, parts: [] })
+      const run = yield* Effect.forkChild(runs.ensureRunning(sessionID, work, () => work))
+      yield* Effect.sleep(10)
+      // Nobody would make the record after the server has closed.
+      const closed = yield* Effect.forkChild(summarize(turn))
+      yield* Effect.sleep(100)
+      expect(yield* stored).toEqual([])
+      yield* Fiber.interrupt(closed)
+      const known = additions
+      expect(yield* stored).toEqual([known])
 
-    const { db } = yield* Database.Service
-    const updates = yield* db.select().from(EventTable).where(like(EventTable.type, "session.updated%"))
-    expect([updates.length, (yield* sessions.get(sessionID)).time]).toEqual([1, time])
-  }).pipe(Effect.provide(services))
-})
+      const steps = yield* Effect.forkChild(Effect.all([summarize(turn), summarize(turn)], { concurrency: 2 }))
+      yield* Effect.sleep(300)
+      expect(yield* stored).toEqual([known])
+      yield* Deferred.succeed(done, undefined)
+      yield* Fiber.joinAll([run, steps])
+      expect(yield* stored).toEqual([additions])
+      expect(additions).toBeLessThanOrEqual(known + 3)
+
+      const { db } = yield* Database.Service
+      const updates = yield* db.select().from(EventTable).where(like(EventTable.type, "session.updated%"))
+      expect([updates.length, (yield* sessions.get(sessionID)).time]).toEqual([1, time])
+    }).pipe(Effect.provide(services))
+  },
+)
 
 it("reads file names as Git quotes them", () => {
   const cases = {

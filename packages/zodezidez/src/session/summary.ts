@@ -3,10 +3,11 @@ import { isDeepStrictEqual } from "node:util"
 import * as Database from "@zodezidez/core/database"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import * as KeyedMutex from "@zodezidez/core/util/keyed-mutex"
+import * as SharedRun from "@zodezidez/core/util/shared-run"
 import { optional } from "@zodezidez/schema/base"
 import type * as FileDiff from "@zodezidez/schema/file-diff"
 import type * as V1 from "@zodezidez/schema/v1/session"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, flow, Layer, Schedule, Schema } from "effect"
 import * as Config from "../config/config.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
 import * as Snapshot from "../snapshot/index.ts"
@@ -23,9 +24,15 @@ export type DiffInput = typeof DiffInput.Type
 
 type Changes = ReadonlyArray<FileDiff.Info>
 
+/** What a user message began. */
+interface Turn {
+  readonly sessionID: SessionID
+  readonly messageID: MessageID
+}
+
 export interface Interface {
   /** Compares the files before and after the turn that a user message began, and keeps the changes on the message. */
-  readonly summarize: (turn: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
+  readonly summarize: (turn: Turn) => Effect.Effect<void>
   /** What `summarize` has kept; nothing for other messages than the user's. */
   readonly diff: (input: DiffInput) => Effect.Effect<Changes>
   /** The changes from the first step in a list of messages to the last. */
@@ -34,14 +41,15 @@ export interface Interface {
 
 const none = { additions: 0, deletions: 0, files: 0 }
 
-/** A longer record is not made anew after each step, but when the session rests, or once a minute. */
+/** A longer record is not made anew after each step, but when the session rests. */
 const MAX_LIVE_LENGTH = 100_000
-/** The record of so many files is longer than that. */
+/** It waits no longer than that. */
+const MAX_WAIT = "1 minute"
+/** The record of a step with so many files is long in any case. */
 const MAX_LIVE_FILES = 1000
-const filesIn = (messages: ReadonlyArray<V1.WithParts>) =>
-  messages
-    .flatMap(({ parts }) => parts)
-    .reduce((sum, part) => (part.type === "patch" ? sum + part.files.length : sum), 0)
+
+const hasManyFiles = ({ parts }: V1.WithParts) =>
+  parts.some((part) => part.type === "patch" && part.files.length > MAX_LIVE_FILES)
 const lengthOf = (changes: Changes) =>
   changes.reduce((sum, { file = "", patch = "" }) => sum + file.length + patch.length + 80, 0)
 
@@ -55,6 +63,7 @@ const make = Effect.gen(function* () {
   const snapshots = yield* Snapshot.Service
   const runs = yield* SessionRunState.Service
   const turns = yield* KeyedMutex.make
+  const share = SharedRun.make<boolean, Effect.Error<ReturnType<typeof record>>>()
   const read = Effect.provideService(Database.Service, database)
 
   const computeDiff = Effect.fn("SessionSummary.computeDiff")(function* (
@@ -72,73 +81,68 @@ const make = Effect.gen(function* () {
       Effect.catchTag("NotFoundError", () => Effect.undefined),
     )
 
-  /** The turns whose records are long. */
-  const long = new Set<MessageID>()
-  /** Those of them whose next record is put off. */
-  const due = new Set<MessageID>()
+  /** Waits until the session rests, or the server closes. */
+  const rest = (sessionID: SessionID) =>
+    Effect.isFailure(runs.assertNotBusy(sessionID)).pipe(
+      Effect.repeat({ while: (isBusy) => isBusy, schedule: Schedule.spaced("100 millis") }),
+      Effect.timeoutOption(MAX_WAIT),
+      Effect.interruptible,
+      Effect.exit,
+    )
 
-  const isBusy = (sessionID: SessionID) => Effect.isFailure(runs.assertNotBusy(sessionID))
-  const rest = Effect.fnUntraced(function* (sessionID: SessionID) {
-    for (let waits = 0; waits < 600 && (yield* isBusy(sessionID)); waits++) yield* Effect.sleep("100 millis")
+  /** Tells whether the record is kept now. A long one is only when it is due. */
+  const record = Effect.fnUntraced(function* ({ sessionID, messageID }: Turn, isDue: boolean) {
+    const { workspaceID } = yield* sessions.get(sessionID)
+    const turn: Array<V1.WithParts> = []
+    const visit = (message: V1.WithParts) => {
+      const { info } = message
+      if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
+      return info.id === messageID
+    }
+    yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
+    if (turn.at(-1)?.info.role !== "user") return true
+    if (!isDue && turn.some(hasManyFiles)) return false
+    const diffs = yield* computeDiff({ messages: turn.reverse() })
+    if (!isDue && lengthOf(diffs) > MAX_LIVE_LENGTH) return false
+    // Everybody else gets a turn before a long list is written.
+    yield* Effect.yieldNow
+
+    const store = Effect.gen(function* () {
+      // Of a session that has moved meanwhile, another server may write the history.
+      if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) return
+      // A revert may have removed the message meanwhile.
+      const message = yield* userMessage(sessionID, messageID)
+      // The changes hold whole files, and each update of the message is kept as an event.
+      if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return
+      yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
+    })
+    yield* database.db.transaction(() => store, { behavior: "immediate" })
+    return true
   })
 
-  /** Tells whether the record is kept now. One that is too long for a session at work is not, unless it is due. */
-  const record = Effect.fnUntraced(
-    function* ({ sessionID, messageID }: Parameters<Interface["summarize"]>[0], isDue: boolean) {
-      const { workspaceID } = yield* sessions.get(sessionID)
-      const turn: Array<V1.WithParts> = []
-      const visit = (message: V1.WithParts) => {
-        const { info } = message
-        if (info.id === messageID || (info.role === "assistant" && info.parentID === messageID)) turn.push(message)
-        return info.id === messageID
-      }
-      yield* read(MessageV2.walk(sessionID, visit, { withoutDiffs: true }))
-      if (turn.at(-1)?.info.role !== "user") return true
-      const isWaiting = !isDue && (yield* isBusy(sessionID))
-      if (isWaiting && filesIn(turn) > MAX_LIVE_FILES) return false
-      const diffs = yield* computeDiff({ messages: turn.reverse() })
-      if (isWaiting && lengthOf(diffs) > MAX_LIVE_LENGTH && (yield* isBusy(sessionID))) return false
-      // Everybody else gets a turn before a long list is written.
-      yield* Effect.yieldNow
-
-      const store = Effect.gen(function* () {
-        // Of a session that has moved meanwhile, another server may write the history.
-        if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) return
-        // A revert may have removed the message meanwhile.
-        const message = yield* userMessage(sessionID, messageID)
-        // The changes hold whole files, and each update of the message is kept as an event.
-        if (!message || isDeepStrictEqual(message.summary?.diffs, diffs)) return
-        yield* sessions.updateMessage({ ...message, summary: { ...message.summary, diffs } })
-      })
-      yield* database.db.transaction(() => store, { behavior: "immediate" })
-      return true
-    },
-    (work, { sessionID }) => turns.withLock(sessionID)(work),
-  )
-
   return Service.of({
-    summarize: Effect.fn("SessionSummary.summarize")(function* (turn) {
-      const { sessionID, messageID } = turn
-      // Only a revert has changes to show on the session itself, and it may have come since the step ended.
-      const { revert, summary } = yield* sessions.get(sessionID)
-      if (!revert) {
-        if (!isDeepStrictEqual(summary, none)) yield* sessions.setSummary({ sessionID, summary: none })
-        yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
-      }
-      if ((yield* config.get()).snapshot === false) return
+    summarize: Effect.fn("SessionSummary.summarize")(
+      function* (turn) {
+        const { sessionID, messageID } = turn
+        // Only a revert has changes to show on the session itself, and it may have come since the step ended.
+        const { revert, summary } = yield* sessions.get(sessionID)
+        if (!revert) {
+          if (!isDeepStrictEqual(summary, none)) yield* sessions.setSummary({ sessionID, summary: none })
+          yield* events.publish(Session.Event.Diff, { sessionID, diff: [] })
+        }
+        if ((yield* config.get()).snapshot === false) return
 
-      if (due.has(messageID)) return
-      if (!long.has(messageID) && (yield* record(turn, false))) return
-      long.add(messageID)
-      // A step that has ended meanwhile may wait already.
-      if (due.has(messageID)) return
-      due.add(messageID)
-      yield* Effect.ensuring(
-        rest(sessionID),
-        Effect.sync(() => due.delete(messageID)),
-      )
-      yield* record(turn, true)
-    }, Effect.orDie),
+        // Whoever comes while a record waits has no need of another: the changes of their step will be in it.
+        const recordAfter = (wait: Effect.Effect<unknown>, isDue: boolean) =>
+          share(messageID, (begin) =>
+            Effect.andThen(wait, turns.withLock(sessionID)(Effect.andThen(begin, record(turn, isDue)))),
+          )
+        const isKept = yield* recordAfter(Effect.void, false)
+        if (!isKept) yield* recordAfter(rest(sessionID), true)
+      },
+      // To its end, also while the server closes: nobody would make the record later.
+      flow(Effect.orDie, Effect.uninterruptible),
+    ),
 
     diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
       if (!messageID) return []

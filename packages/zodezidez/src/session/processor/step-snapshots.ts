@@ -1,5 +1,6 @@
 // The snapshots of one step, and the patches by which a revert takes back what its tools have changed.
 import * as StepChanges from "@zodezidez/core/snapshot/step-changes"
+import * as EndNote from "@zodezidez/core/util/end-note"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import { PartID } from "@zodezidez/schema/v1/session"
 import { Effect, Fiber, type Scope } from "effect"
@@ -19,6 +20,13 @@ export const statesOf = (snapshots: Snapshot.Interface): StepChanges.Snapshots =
 
 /** For so long the snapshot with which a step has ended may open the next one. */
 const CLOSING_LIFETIME = 2000
+
+/** Only a command changes more files than that. */
+const MAX_LISTED = 1000
+
+/** As the start of the step tells it: a long list is written once, as a patch. Until then two snapshots tell the files. */
+const brief = (change: StepChanges.Change): StepChanges.Change =>
+  change.files.length > MAX_LISTED ? { ...change, files: [], open: { any: true, server: EndNote.ownName() } } : change
 
 /** `closing` is the snapshot with which the step before has ended. */
 export const make = (
@@ -41,8 +49,6 @@ export const make = (
 
   const updateStart = Effect.fnUntraced(function* (fields: Partial<SessionV1.StepStartPart>) {
     if (startPart) startPart = yield* session.updatePart({ ...startPart, ...fields })
-    // A command may have changed tens of thousands of files. Everybody else gets a turn before the list is written again.
-    yield* Effect.yieldNow
   })
 
   const opened = Effect.suspend(() => (taking ? Fiber.join(taking) : Effect.void))
@@ -61,7 +67,7 @@ export const make = (
       // What the user saved before the first tool acted is no part of the step.
       const from = changes.size === 0 ? { snapshot: change.snapshot } : {}
       changes.set(index, change)
-      if (!isOver) yield* updateStart({ ...from, changes: inOrder() })
+      if (!isOver) yield* updateStart({ ...from, changes: inOrder().map(brief) })
     }),
   })
 

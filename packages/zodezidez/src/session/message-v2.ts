@@ -57,14 +57,29 @@ const prepare = (db: EffectSQLiteDatabase) => {
   const [session, message] = [sql.placeholder("session"), sql.placeholder("message")]
   // The length is known without the row's text.
   const bytes = sql<number>`octet_length(${MessageTable.data})`
-  const messages = {
+  const data = sql`${MessageTable.data}`
+  const dataWithoutDiffs = sql`json_replace(${data}, '$.summary.diffs', json('[]'))`
+  const messages = (read: SQL) => ({
     id: MessageTable.id,
     time: MessageTable.time_created,
     bytes,
-    data: sql`case when ${bytes} <= ${sql.placeholder("most")} then ${MessageTable.data} end`.mapWith(
+    data: sql`case when ${bytes} <= ${sql.placeholder("most")} then ${read} end`.mapWith(
       MessageTable.data,
     ) as SQL<MessageData | null>,
-  }
+  })
+  const before = (read: SQL) =>
+    db
+      .select(messages(read))
+      .from(MessageTable)
+      .where(
+        and(
+          eq(MessageTable.session_id, session),
+          sql`(${MessageTable.time_created}, ${MessageTable.id}) < (${sql.placeholder("time")}, ${sql.placeholder("id")})`,
+        ),
+      )
+      .orderBy(desc(MessageTable.time_created), desc(MessageTable.id))
+      .limit(sql.placeholder("limit"))
+      .prepare()
   const parts = { id: PartTable.id, message: PartTable.message_id, session: PartTable.session_id, data: PartTable.data }
   const isLongPatch = sql`octet_length(${PartTable.data}) > ${MAX_SHORT_BYTES}
     and substr(${PartTable.data}, 1, 15) = '{"type":"patch"'`
@@ -77,22 +92,12 @@ const prepare = (db: EffectSQLiteDatabase) => {
   return {
     session: db.select({ id: SessionTable.id }).from(SessionTable).where(eq(SessionTable.id, session)).prepare(),
     message: db
-      .select(messages)
+      .select(messages(data))
       .from(MessageTable)
       .where(and(eq(MessageTable.id, message), eq(MessageTable.session_id, session)))
       .prepare(),
-    before: db
-      .select(messages)
-      .from(MessageTable)
-      .where(
-        and(
-          eq(MessageTable.session_id, session),
-          sql`(${MessageTable.time_created}, ${MessageTable.id}) < (${sql.placeholder("time")}, ${sql.placeholder("id")})`,
-        ),
-      )
-      .orderBy(desc(MessageTable.time_created), desc(MessageTable.id))
-      .limit(sql.placeholder("limit"))
-      .prepare(),
+    before: before(data),
+    beforeWithoutDiffs: before(dataWithoutDiffs),
     /** A user's message as the log tells it without its diffs. */
     logged: db
       .select({ data: EventTable.data })
@@ -109,9 +114,7 @@ const prepare = (db: EffectSQLiteDatabase) => {
       .limit(1)
       .prepare(),
     withoutDiffs: db
-      .select({
-        data: sql`json_replace(${MessageTable.data}, '$.summary.diffs', json('[]'))`.mapWith(MessageTable.data),
-      })
+      .select({ data: dataWithoutDiffs.mapWith(MessageTable.data) })
       .from(MessageTable)
       .where(eq(MessageTable.id, message))
       .prepare(),
@@ -190,7 +193,10 @@ const readWithoutDiffs = Effect.fnUntraced(function* (session: SessionID, messag
   if (known !== undefined) return JSON.parse(known) as MessageData
   const event = yield* logged.get({ session, message })
   const data = event ? (event.data.info as MessageData) : (yield* withoutDiffs.get({ message }))!.data
-  if (data.role === "user") short.set(message, JSON.stringify(data))
+  if (data.role !== "user") return data
+  // The log may still tell of a few diffs, from an earlier step of the turn.
+  if (data.summary) Object.assign(data.summary, { diffs: [] })
+  short.set(message, JSON.stringify(data))
   return data
 }, Effect.orDie)
 
@@ -205,12 +211,6 @@ const withParts = Effect.fnUntraced(function* (sessionID: SessionID, rows: Reado
     }),
   )
 })
-
-const dropDiffs = (message: V1.WithParts): V1.WithParts => {
-  const { info } = message
-  if (info.role !== "user" || !info.summary) return message
-  return { ...message, info: { ...info, summary: { ...info.summary, diffs: [] } } }
-}
 
 /** The first of the rows whose messages fit into so many bytes, and one in any case. */
 const fitting = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>, maximumBytes: number) {
@@ -258,19 +258,19 @@ export const page = Effect.fn("MessageV2.page")(function* (input: {
   /** Ends the page early, after one message at least. */
   readonly maximumBytes?: number | undefined
 }) {
-  const { sessionID: session, limit, before, withoutDiffs = false, maximumBytes } = input
-  const start = before === undefined ? { id: "", time: Number.MAX_SAFE_INTEGER } : cursor.decode(before)
+  const { sessionID: session, limit, withoutDiffs = false, maximumBytes } = input
+  const start = input.before === undefined ? { id: "", time: Number.MAX_SAFE_INTEGER } : cursor.decode(input.before)
   const read = yield* statements
   const most = withoutDiffs ? MAX_SHORT_BYTES : MAX_RECORD_BYTES
-  const rows = yield* Effect.orDie(read.before.all({ session, ...start, limit: limit + 1, most }))
+  const before = withoutDiffs ? read.beforeWithoutDiffs : read.before
+  const rows = yield* Effect.orDie(before.all({ session, ...start, limit: limit + 1, most }))
   if (rows.length === 0 && !(yield* Effect.orDie(read.session.get({ session })))) {
     return yield* new NotFoundError({ message: `Session not found: ${session}` })
   }
   const wanted = rows.slice(0, limit)
   const kept = (maximumBytes ? yield* fitting(wanted, maximumBytes) : wanted).toReversed()
   const more = rows.length > kept.length
-  const found = yield* withParts(session, kept)
-  const items = withoutDiffs ? found.map(dropDiffs) : found
+  const items = yield* withParts(session, kept)
   return { items, more, ...(more && { cursor: cursor.encode(kept[0]!) }) } satisfies Page
 })
 

@@ -1,7 +1,7 @@
 /** A composer area over the in-page host, with a draft of its own. A test changes the returned properties. */
 import "./styles.ts"
 import { mount, unmount } from "svelte"
-import { onTestFinished } from "vitest"
+import { expect, onTestFinished } from "vitest"
 import { page } from "vitest/browser"
 import ComposerArea from "../chat/composer-area/composer-area.svelte"
 import type { ComposerAreaProps } from "../chat/composer-area/props.ts"
@@ -31,5 +31,7 @@ export async function showArea(given: ComposerAreaProps = {}) {
     target.remove()
   })
   await answered()
+  // Keys that come before the next frame would go elsewhere.
+  if (given.focusRequest) await expect.element(input).toHaveFocus()
   return props
 }

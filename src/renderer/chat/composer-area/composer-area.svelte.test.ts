@@ -32,7 +32,6 @@ test("Enter sends only a draft with content and a model; Shift+Enter grows the i
   createDesktop()
   const submit = vi.fn()
   const props = await showArea({ submit, focusRequest: 1 })
-  await expect.element(input).toHaveFocus()
   await userEvent.keyboard(" {Enter}")
   props.modelID = ""
   await userEvent.keyboard("a{Shift>}{Enter}{/Shift}b{Enter}")

@@ -97,6 +97,7 @@ describe("editing a prompt", () => {
     await view.rerender({ messages: messages(), sessionID: "s" })
     await button("Редактировать сообщение").click()
     await expect.element(field).toHaveValue("Новый")
+    await expect.element(field).toHaveFocus()
     await userEvent.keyboard("{Enter}")
     await button("Только сообщения").click()
     const content = { prompt: `Новый\n\n${note}`, attachments: [], stagedDocuments: [] }

@@ -11,7 +11,7 @@ import * as ModelServer from "../src/testing/model-server.ts"
 import { startServer } from "../src/testing/server-process.ts"
 
 const MESSAGES = 1000
-const ROUNDS = 15
+const ROUNDS = 30
 const CHUNKS = 200
 const words = "What was said here. ".repeat(20)
 
@@ -32,12 +32,15 @@ const lengthen = (file: string) => {
   db.close()
 }
 
-const against = (what: string, [first, second]: ReadonlyArray<ReadonlyArray<number>>): Figure => ({
+const against = (what: string, [first, second]: ReadonlyArray<number>): Figure => ({
   what: `/api session, ${what}`,
-  value: median(second!),
-  baseline: ["first generation", median(first!)],
+  value: second!,
+  baseline: ["first generation", first!],
   aim: { times: 1 },
 })
+
+/** Every second prompt collects garbage, so the median would be either one that does or one that doesn't. */
+const mean = (values: ReadonlyArray<number>) => values.reduce((sum, value) => sum + value, 0) / values.length
 
 export const bench: Bench = async () => {
   let [arrival, length] = [0, 0]
@@ -96,16 +99,20 @@ export const bench: Bench = async () => {
     lengthen(file)
     const waits: Array<Array<number>> = [[], []]
     for (let round = 0; round <= ROUNDS; round++) {
-      for (const [side, say] of sides.entries()) {
+      // Each goes first in turn, or the same one would collect the garbage of both.
+      for (const side of round % 2 === 0 ? [0, 1] : [1, 0]) {
         // What the last turn has changed is still being summed up.
         await sleep(200)
         const start = performance.now()
-        await say("And now?")
+        await sides[side]!("And now?")
         if (length < MESSAGES) throw new Error(`The request held only ${length} messages`)
         if (round > 0) waits[side]!.push(arrival - start)
       }
     }
-    return [against("provider chunk to event frame", chunks), against(`prompt to request, ${MESSAGES} messages`, waits)]
+    return [
+      against("provider chunk to event frame", chunks.map(median)),
+      against(`prompt to request, ${MESSAGES} messages`, waits.map(mean)),
+    ]
   } finally {
     await Promise.all([server.stop(), model.close()])
   }

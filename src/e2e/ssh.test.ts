@@ -297,8 +297,9 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
     refusing.changePassword("new")
 
     /** As when a turn ends in another project, while this one's stream tries to connect. */
-    async function connections() {
+    async function connectionsAfter(action: () => Promise<unknown>) {
       const before = refusing.sockets.length
+      await action()
       for (let turn = 0; turn < 5; turn++) {
         await bridge.getChatOverview()
         expect(await bridge.getSshWorkspaceStatus(workspaceID)).toEqual({ connected: false })
@@ -307,11 +308,10 @@ describe.skipIf(!hasSshd)(`a project on an SSH host (${NO_SSHD})`, () => {
       }
       return refusing.sockets.length - before
     }
-    await bridge.subscribeEvents(workspace)
-    await connections()
-    expect(await connections()).toBe(0)
-    await bridge.openSshWorkspace(workspaceID)
-    expect(await connections()).toBe(1)
+    await connectionsAfter(() => bridge.subscribeEvents(workspace))
+    expect(await connectionsAfter(async () => {})).toBe(0)
+    // The stream may connect before the answer to this is here.
+    expect(await connectionsAfter(() => bridge.openSshWorkspace(workspaceID))).toBe(1)
   })
 
   it("stores nothing of a cancelled connect", async () => {

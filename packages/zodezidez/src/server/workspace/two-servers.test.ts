@@ -40,7 +40,9 @@ const logOf = async (id: string, { ask }: typeof plane) =>
 const sameLogs = (id: string) => until(async () => expect(await logOf(id, plane)).toEqual(await logOf(id, remote)))
 const statusIs = (status: string) =>
   until(async () => expect(await ok("GET", `${ROOT}/status`)).toContainEqual({ workspaceID: REMOTE, status }))
-const git = (cwd: string, ...args: Array<string>) => execFileSync("git", args, { cwd, encoding: "utf8" })
+/** A look at a worktree must not lock its index: the server may be filling it. */
+const env = { ...process.env, GIT_OPTIONAL_LOCKS: "0" }
+const git = (cwd: string, ...args: Array<string>) => execFileSync("git", args, { cwd, encoding: "utf8", env })
 
 /** A command that runs until the test lets it go. */
 const held = (then = "true") => {

@@ -1,23 +1,23 @@
-import { execFileSync, spawn } from "node:child_process"
+import { spawn } from "node:child_process"
 import { EventEmitter } from "node:events"
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
+import { which } from "@zodezidez/core/util/which"
 import type { ClientChannel } from "ssh2"
 import { expect, it, onTestFinished } from "vitest"
 import { shellQuote } from "./quote.ts"
 import { watchCommand } from "./running-command.ts"
 import { KEPT_SHELL, orderText } from "./script.ts"
 
-const find = (program: string) =>
-  execFileSync("sh", ["-c", `command -v ${program} || true`], { encoding: "utf8" }).trim()
-
 /** Each is the `sh` of some system. */
-const programs = ["dash", "bash", "zsh", "busybox", "mksh"].map(find).filter(Boolean)
+const programs = ["dash", "bash", "zsh", "busybox", "mksh"]
 
-it.each(programs)("%s runs orders exactly, one after another", async (program) => {
+it.for(programs)("%s runs orders exactly, one after another", async (program, { skip }) => {
+  const path = which(program) ?? ""
+  skip(!path && process.env.CI !== "true", `this test needs ${program}`)
   const sh = join(temporaryFolder(), "sh")
-  symlinkSync(program, sh)
+  symlinkSync(path, sh)
   const shell = spawn("/bin/sh", ["-c", KEPT_SHELL.replaceAll("/bin/sh", sh)])
   onTestFinished(() => void shell.kill())
   const channel = Object.assign(shell.stdout, { stderr: shell.stderr }) as unknown as ClientChannel

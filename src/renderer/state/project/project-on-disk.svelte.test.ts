@@ -106,7 +106,7 @@ test("a terminal that ticks is looked behind ever more rarely, until something c
   const tick = async (seconds: number) => {
     const before = asked()
     for (let second = 0; second < seconds; second++) {
-      terminals.printed()
+      terminals.printed("ticking")
       vi.advanceTimersByTime(1000)
       await answered()
     }
@@ -118,10 +118,11 @@ test("a terminal that ticks is looked behind ever more rarely, until something c
   expect(looks).toBeLessThan(9)
   expect(await tick(300)).toBe(10)
 
-  // The last words of a program are never the ones that nobody looks behind.
+  // The end of a command is soon looked behind, also while another terminal goes on.
+  await tick(10)
+  terminals.printed("building")
   set("second")
-  vi.advanceTimersByTime(30_000)
-  await answered()
+  expect(await tick(3)).toBe(1)
   expect(await tick(3)).toBeGreaterThan(1)
 
   await tick(120)

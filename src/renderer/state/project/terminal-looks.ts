@@ -1,25 +1,30 @@
 // When to look at a project again because a terminal prints there. Nothing tells that a command has ended, but its shell
-// then prints a prompt and falls silent. A program that prints for hours falls silent all the time, though: while the
-// looks find nothing new they grow rarer, and they never end, since no files are watched outside local repositories.
+// then prints a prompt and falls silent. A program that prints for hours falls silent for moments all the time, though:
+// while the looks find nothing new they grow rarer, and they never end, since no files are watched outside local
+// repositories.
 
 const SILENCE_MS = 500
 const RAREST_MS = 30_000
+/** After such a silence a look is never put off: the command has probably ended. */
+const LONG_SILENCE_MS = 2500
 
 export class TerminalLooks {
   readonly #look: () => unknown
   #pause = SILENCE_MS
   #last = Number.NEGATIVE_INFINITY
-  #timer: ReturnType<typeof setTimeout> | undefined
+  /** By terminal: one that prints on must not put off the look behind another. */
+  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
 
   constructor(look: () => unknown) {
     this.#look = look
   }
 
   /** A terminal of the project has printed something, or its shell has ended. */
-  printed = () => {
-    clearTimeout(this.#timer)
+  printed = (terminal: string) => {
+    clearTimeout(this.#timers.get(terminal))
     const due = this.#last + this.#pause - performance.now()
-    this.#timer = setTimeout(() => this.#lookNow(), Math.max(SILENCE_MS, due))
+    const timer = setTimeout(() => this.#lookNow(), Math.min(Math.max(SILENCE_MS, due), LONG_SILENCE_MS))
+    this.#timers.set(terminal, timer)
   }
 
   /** The user has begun a command, or something has changed, and more may. */

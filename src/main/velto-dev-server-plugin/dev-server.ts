@@ -9,7 +9,10 @@ import { closePipes, endTree, hasExited } from "@zodezidez/core/util/process-tre
 const READY_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_LENGTH = 30_000
 const STOP_GRACE_MS = 4000
-const LOOPBACK_URL = /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+)?(?:\/[^\s"'<>\p{Cc}]*)?/iu
+const LOOPBACK_URL =
+  /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+|(?![:\d]))(?:\/[^\s"'<>\p{Cc}]*)?/iu
+/** An address that ends the output counts once no more has come for so long. */
+const SILENCE_MS = 2000
 
 export interface DevServer {
   /** The address, or why there is none. After a failure the process may still run. */
@@ -22,14 +25,21 @@ export interface DevServer {
 const devCommand = (platform: NodeJS.Platform, env: NodeJS.ProcessEnv): [string, string[]] =>
   platform === "win32" ? [env.ComSpec || "cmd.exe", ["/d", "/s", "/c", "npm run dev"]] : ["npm", ["run", "dev"]]
 
-/** Reads one stream piece by piece. Only whole lines count: a piece may end in the middle of the port. */
-const urlFinder = () => {
+/** Reads one stream piece by piece. A piece may end in the middle of the port, or of a colour code in front of it. */
+const urlFinder = (found: (url: string) => void) => {
   let rest = ""
+  let silence: NodeJS.Timeout | undefined
   return (piece: string) => {
+    clearTimeout(silence)
     const text = rest + piece
-    const end = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1
-    rest = tail(text.slice(end), MAX_OUTPUT_LENGTH)
-    return LOOPBACK_URL.exec(stripVTControlCharacters(text.slice(0, end)))?.[0]
+    rest = tail(text.slice(Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1), MAX_OUTPUT_LENGTH)
+    const readable = stripVTControlCharacters(text)
+    const match = LOOPBACK_URL.exec(readable)
+    if (!match) return
+    const [url] = match
+    const next = readable[match.index + url.length] ?? "\x1b"
+    if (next === "\x1b") silence = setTimeout(found, SILENCE_MS, url)
+    else found(url)
   }
 }
 
@@ -41,11 +51,10 @@ const waitForUrl = (child: ChildProcess, abort: AbortSignal) => {
 
   const streams = [child.stdout, child.stderr].flatMap((stream) => stream ?? [])
   for (const stream of streams) {
-    const find = urlFinder()
+    const read = urlFinder(resolve)
     stream.setEncoding("utf8").on("data", (piece: string) => {
       output = tail(output + piece, MAX_OUTPUT_LENGTH)
-      const url = find(piece)
-      if (url) resolve(url)
+      read(piece)
     })
   }
   child.on("error", reject)

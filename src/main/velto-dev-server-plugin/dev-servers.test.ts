@@ -58,6 +58,14 @@ it("reports an address printed in two coloured pieces whole; the server ends wit
   await expect.poll(() => pids().map(isRunning)).toEqual([false, false])
 }, 120_000)
 
+it("reads an address whole that comes in pieces and ends the output", async () => {
+  const { run } = setUp(
+    `const pieces = ["at http://localhost:\\x1b[", "1m51", "73\\x1b[2", "2m/a"]
+    setInterval(() => process.stdout.write(pieces.shift() ?? ""), 400)`,
+  )
+  expect(await run()).toBe("http://localhost:5173/a")
+})
+
 it("asks once and starts one process for two calls, which outlives their abort", async () => {
   const [ask, call] = [vi.fn(async () => {}), new AbortController()]
   const { run, pids } = setUp(announce, { ask, abort: call.signal })

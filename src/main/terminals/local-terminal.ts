@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { processExists } from "@zodezidez/core/util/process-tree"
+import { which } from "@zodezidez/core/util/which"
 import type { Terminal } from "./contract.ts"
 
 const POWERSHELL_SETUP =
@@ -24,6 +25,7 @@ export async function openLocalTerminal(directory: string): Promise<Terminal> {
   // The module loads a native library, which start-up should not wait for.
   const { spawn } = await import("@zodezidez/core/pty/process")
   const { program, args } = shellCommand(process.platform, process.env, existsSync)
+  if (!which(program)) throw new Error(`Оболочка «${program}» из переменной SHELL не найдена`)
   const env = { ...childEnvironment(), TERM, FORCE_COLOR: "1" }
   const shell = spawn(program, args, { name: TERM, cwd: directory, env })
 

@@ -85,6 +85,11 @@ test("a start that failed leaves its id free", async () => {
   const { page, workspace } = setUp()
   await expect(page.request("terminal:start", { workspace: {} })).rejects.toThrow("Некорректная ссылка на проект")
   expect(await page.request("terminal:start", {})).toBe(false)
+  const gone = { kind: "local", directory: `${workspace.directory}/gone` }
+  await expect(page.request("terminal:start", { workspace: gone })).rejects.toThrow("Папка проекта не найдена")
+  vi.stubEnv("SHELL", "/gone/sh")
+  await expect(page.request("terminal:start", { workspace })).rejects.toThrow("Оболочка «/gone/sh»")
+  vi.stubEnv("SHELL", "/bin/sh")
   expect(await page.request("terminal:start", { workspace })).toBe(true)
 })
 

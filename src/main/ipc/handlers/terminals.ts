@@ -1,9 +1,10 @@
 // The channels of the terminals, whose shells run on this machine or on the project's SSH host.
+import { existingProjectDirectory } from "../../project-files/project-directory.ts"
 import type { SshWorkspaceService } from "../../ssh/contract.ts"
 import { openLocalTerminal } from "../../terminals/local-terminal.ts"
 import type { OpenedTerminal, Terminals } from "../../terminals/terminals.ts"
 import type { Handlers } from "../handler.ts"
-import { isRecord, recordInput } from "../requests/input.ts"
+import { isRecord, recordInput, refuse } from "../requests/input.ts"
 import { terminalClientID, terminalExtent } from "../requests/terminal.ts"
 import type { Workspaces } from "../workspaces.ts"
 
@@ -16,7 +17,10 @@ interface Needs {
 export const terminalHandlers = ({ terminals, workspaces, sshWorkspaces }: Needs) => {
   async function createTerminal(value: unknown): Promise<OpenedTerminal | undefined> {
     const { workspace, directory } = await workspaces.resolve(value)
-    if (workspace.kind === "local") return { terminal: await openLocalTerminal(directory), localDirectory: directory }
+    if (workspace.kind === "local") {
+      if (!(await existingProjectDirectory(directory))) refuse("Папка проекта не найдена")
+      return { terminal: await openLocalTerminal(directory), localDirectory: directory }
+    }
     const terminal = await sshWorkspaces.terminal(workspace.workspaceID)
     return terminal && { terminal }
   }

@@ -5,12 +5,11 @@ import { describe, expect, it, onTestFinished, vi } from "vitest"
 import { testService } from "../testing/service.ts"
 import { hasRemoteTerminal, hasSshd, startTestHost } from "../testing/test-host.ts"
 
-async function openTerminal(startUp: string) {
+async function openTerminal(startUp: string, folder = temporaryFolder()) {
   const host = await startTestHost({ shell: "/bin/bash" })
   onTestFinished(host.close)
   writeFileSync(join(host.home, ".bashrc"), `PS1='# '; ${startUp}`)
   writeFileSync(join(host.home, ".profile"), ". ~/.bashrc")
-  const folder = temporaryFolder()
   const service = testService()
   const terminal = (await service.terminal(await service.add(host.fields(folder))))!
   onTestFinished(terminal.kill)
@@ -40,6 +39,14 @@ describe.skipIf(!hasSshd || !hasRemoteTerminal)("a terminal (these tests need ro
         return printed()
       })
       .toContain(`${folder}\r\n`)
+  })
+
+  it("says so when its folder is gone, and ends", async () => {
+    const folder = temporaryFolder()
+    const { terminal, printed } = await openTerminal(`test ! -t 1 || rmdir ${folder}`, folder)
+    const exited = new Promise((resolve) => terminal.onExit(resolve))
+    expect(await exited).toEqual({ exitCode: 1 })
+    expect(printed()).toContain("Папка проекта не найдена\r\n")
   })
 
   it.each([

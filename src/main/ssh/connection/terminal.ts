@@ -25,7 +25,7 @@ const INPUT_MARK = "velto:input"
 const terminalScript = (directory: string) => `
 while IFS= read -r velto || exit; do test "$velto" != ${INPUT_MARK} || break; done
 printf '${BEGIN}'
-cd ${shellQuote(directory)} || exit
+cd ${shellQuote(directory)} 2>/dev/null || { echo 'Папка проекта не найдена'; exit 1; }
 exec "\${SHELL:-/bin/sh}" -l`
 
 /** Only a host with a /proc knows. */

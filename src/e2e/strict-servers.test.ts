@@ -1,4 +1,6 @@
-// Model servers that refuse what others want, under the real app: the gateway finds the request that each accepts.
+// Model servers that refuse what others want, under the real app: the gateway finds the request that each accepts. And one
+// that goes away.
+import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { MessageID } from "@zodezidez/schema/v1/session"
 import { afterAll, beforeAll, expect, it } from "vitest"
@@ -22,9 +24,8 @@ beforeAll(async () => {
 })
 afterAll(() => world?.close())
 
-const ask = async (modelID: string, prompt: string, chat?: string) => {
-  await events.clear()
-  const { sessionID } = await world.bridge.sendPrompt({
+const send = (modelID: string, prompt: string, chat?: string) =>
+  world.bridge.sendPrompt({
     workspace: world.workspace,
     messageID: MessageID.ascending(),
     providerID: "zodezidez",
@@ -32,6 +33,10 @@ const ask = async (modelID: string, prompt: string, chat?: string) => {
     prompt,
     ...(chat && { sessionID: chat }),
   })
+
+const ask = async (...prompt: Parameters<typeof send>) => {
+  await events.clear()
+  const { sessionID } = await send(...prompt)
   const { messages } = await events.until("session-settled", { sessionID })
   const failure = (await events.all()).find((event) => event.type === "error" && event.sessionID === sessionID)
   return { sessionID, words: messages.at(-1)?.text, failure: Object(failure).message }
@@ -92,4 +97,16 @@ it("a prompt that has outgrown the context leads to a compaction", async () => {
   endpoint.reply([{ text: "Сводка" }])
   endpoint.reply([{ text: "Дальше" }])
   expect((await ask("incurable", "Привет")).words).toBe("Дальше")
+})
+
+it("a server that goes away in the middle of a turn is waited for", async () => {
+  const { bridge, endpoint, project, workspace } = world
+  const command = "touch begun; until [ -e gone ]; do sleep 0.1; done"
+  endpoint.reply([{ tool: "bash", input: { command, description: "Ожидание" } }])
+  const { sessionID } = await send("incurable", "Подожди")
+  await expect.poll(() => existsSync(join(project.path, "begun"))).toBe(true)
+  await endpoint.close()
+  project.write({ gone: "" })
+  await events.until("session-status", { sessionID, status: "retry" })
+  expect(await bridge.abortPrompt({ workspace, sessionID })).toBe(true)
 })

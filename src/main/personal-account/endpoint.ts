@@ -10,6 +10,8 @@ import { readBody } from "../util/read-body.ts"
 
 const ATTEMPTS = 3
 const RETRY_DELAY_MS = 500
+/** An agent in the middle of a turn asks again then. One that has only begun tells its user at once. */
+const RETRY_AFTER_SECONDS = 3
 /** A shorter key is a placeholder such as "none", which may well be a word of an error's text. */
 const SHORTEST_SECRET = 8
 /** Some servers quote what they refuse: all the model's earlier thoughts, for instance. */
@@ -51,7 +53,7 @@ export const callPatiently = async (endpoint: Endpoint, path: string, call: Call
       return await callEndpoint(endpoint, path, call)
     } catch {
       // The cause is one of the system's codes, which would tell the user no more.
-      if (attempt === ATTEMPTS) throw new HttpError(UNREACHABLE, 424)
+      if (attempt === ATTEMPTS) throw new HttpError(UNREACHABLE, 424, RETRY_AFTER_SECONDS)
     }
     await sleep(RETRY_DELAY_MS * attempt, undefined, { signal: call.signal })
   }

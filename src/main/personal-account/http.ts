@@ -11,8 +11,10 @@ export const sendJson = (response: ServerResponse, body: unknown, status = 200) 
 }
 
 /** In the form in which model servers tell their errors. */
-export const sendError = (response: ServerResponse, { status, message }: HttpError) =>
+export const sendError = (response: ServerResponse, { status, message, retryAfter }: HttpError) => {
+  if (retryAfter !== undefined) response.setHeader("Retry-After", retryAfter)
   sendJson(response, { error: { message } }, status)
+}
 
 /** Aborted when the client has gone. */
 export const whileConnected = (response: ServerResponse) => {

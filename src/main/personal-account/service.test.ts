@@ -311,6 +311,15 @@ describe("the gateway", () => {
       424,
       { error: { message: "Сервер моделей сейчас недоступен. Overloaded" } },
     ])
+    expect(answer.headers.has("retry-after")).toBe(false)
+  })
+
+  it("tells at once that nobody answers, and when to ask again", async () => {
+    const { endpoint, chat } = await signedIn()
+    await endpoint.close()
+    const answer = await chat()
+    expect([answer.status, answer.headers.get("retry-after")]).toEqual([424, "3"])
+    expect(await answer.json()).toEqual({ error: { message: expect.stringContaining("не отвечает") } })
   })
 
   it("tries a chat over which the endpoint fails each time with less, and its compaction once", async () => {

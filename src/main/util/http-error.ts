@@ -3,10 +3,13 @@
 export class HttpError extends Error {
   override readonly name = "HttpError"
   readonly status: number
+  /** The seconds after which the request may be worth another try. */
+  readonly retryAfter: number | undefined
 
-  constructor(message: string, status: number) {
+  constructor(message: string, status: number, retryAfter?: number) {
     super(message)
     this.status = status
+    this.retryAfter = retryAfter
   }
 }
 

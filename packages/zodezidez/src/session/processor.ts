@@ -29,6 +29,7 @@ import * as SessionRetry from "./retry.ts"
 import * as Session from "./session.ts"
 import * as SessionStatus from "./status.ts"
 import * as SessionSummary from "./summary.ts"
+import { hasAnswered } from "./turn/underway.ts"
 
 export type { LiveMessage, ToolOutput } from "./processor/record.ts"
 
@@ -123,6 +124,13 @@ const make = Effect.gen(function* () {
       return new SessionV1.ContextOverflowError({ message: words, responseBody }).toObject()
     })
 
+    /** A subagent's turn is a part of its caller's. */
+    const isUnderway = Effect.fnUntraced(function* (id: SessionID): Effect.fn.Return<boolean> {
+      if (hasAnswered(yield* read(MessageV2.filterCompactedEffect(id)), providerID)) return true
+      const { parentID } = yield* Effect.orDie(services.session.get(id))
+      return parentID !== undefined && (yield* isUnderway(parentID))
+    })
+
     /** Ends the message with an error, unless a compaction can help. */
     const halt = Effect.fn("SessionProcessor.halt")(function* (failure: unknown) {
       yield* Effect.logError("process", { ...about, error: errorMessage(failure), stack: errorFormat(failure) })
@@ -190,14 +198,10 @@ const make = Effect.gen(function* () {
         Effect.tapError(() => writer.brokeOff),
       )
 
-      const policy = SessionRetry.policy({
-        provider: providerID,
-        parse,
-        hasBegun: () => hasBegun,
-        set: (retry) => status.set(sessionID, { type: "retry", ...retry }),
-      })
+      const set = (retry: SessionRetry.Status) => status.set(sessionID, { type: "retry", ...retry })
       yield* attempt.pipe(
-        Effect.retry(policy),
+        Effect.retry(SessionRetry.reconnection({ parse, isUnderway: isUnderway(sessionID), set })),
+        Effect.retry(SessionRetry.policy({ provider: providerID, parse, hasBegun: () => hasBegun, set })),
         // Also while it waits for the next attempt.
         Effect.onInterrupt(() => {
           aborted = true

@@ -1,9 +1,9 @@
 import { it } from "@effect/vitest"
 import type * as SessionV1 from "@zodezidez/core/v1/session"
-import { type Duration, Effect, Exit } from "effect"
+import { type Duration, Effect, Exit, type Schedule } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, describe, expect, vi } from "vitest"
-import { delay, policy, resetText, retryable, type Status } from "./retry.ts"
+import { delay, policy, reconnection, resetText, retryable, type Status } from "./retry.ts"
 
 type APIError = typeof SessionV1.APIError.Schema.Type
 const answer = (data: Partial<APIError["data"]> = {}): APIError => ({
@@ -98,19 +98,18 @@ describe("the wait", () => {
 })
 
 /** Runs a task that ends with these failures, one after another, and the last of them again and again. */
-const repeat = Effect.fnUntraced(function* (
+const repeatBy = Effect.fnUntraced(function* (
+  scheduleFor: (task: Parameters<typeof reconnection>[0]) => Schedule.Schedule<number, unknown>,
   failures: ReadonlyArray<SessionV1.AssistantError>,
   time: Duration.Input,
-  hasBegun = false,
 ) {
   const told: Array<Status> = []
   const task = Effect.suspend(() => Effect.fail(failures[told.length] ?? failures.at(-1)!))
   const running = yield* task.pipe(
     Effect.retry(
-      policy({
-        provider: "provider",
+      scheduleFor({
         parse: (failure) => failure as SessionV1.AssistantError,
-        hasBegun: () => hasBegun,
+        isUnderway: Effect.succeed(true),
         set: (status) => Effect.sync(() => void told.push(status)),
       }),
     ),
@@ -120,6 +119,9 @@ const repeat = Effect.fnUntraced(function* (
   yield* TestClock.adjust(time)
   return { told, end: running.pollUnsafe() }
 })
+
+const repeat = (failures: ReadonlyArray<SessionV1.AssistantError>, time: Duration.Input, hasBegun = false) =>
+  repeatBy((task) => policy({ ...task, provider: "provider", hasBegun: () => hasBegun }), failures, time)
 
 it.effect("repeats a task until a failure isn't worth it, and tells when the next attempt is made", () =>
   Effect.gen(function* () {
@@ -168,5 +170,19 @@ it.effect.each<readonly [number, APIError["data"]["responseHeaders"], ReadonlyAr
     const { told, end } = yield* repeat([busy], "10 minutes")
     expect(told.map(({ next }) => next)).toEqual(times)
     expect(end).toEqual(Exit.succeed(busy))
+  }),
+)
+
+it.effect.each<readonly [APIError["data"]["statusCode"], APIError["data"]["responseHeaders"], ReadonlyArray<number>]>([
+  [424, { "retry-after": "25" }, [25_000, 50_000, 60_000]],
+  [424, { "retry-after": "3600" }, [60_000]],
+  [424, {}, []],
+  [403, { "retry-after": "25" }, []],
+])("waits a minute for a provider that a gateway has lost: %j", ([statusCode, responseHeaders, times]) =>
+  Effect.gen(function* () {
+    const lost = answer({ statusCode, responseHeaders })
+    const { told, end } = yield* repeatBy(reconnection, [lost], "10 minutes")
+    expect(told.map(({ next }) => next)).toEqual(times)
+    expect(end).toEqual(Exit.succeed(lost))
   }),
 )

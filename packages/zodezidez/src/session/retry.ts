@@ -1,7 +1,7 @@
 // Decides which failures of a model call are worth another attempt, and when it is made. A provider that turns requests
 // away for now is asked again for a minute, or after the few minutes for which it asks itself; one whose answers break off,
-// three times; one that is broken or out of reach, until it answers or the user stops the work. Clients hear what is being
-// waited for as the session's status.
+// three times; one that is broken or out of reach, until it answers or the user stops the work; one that a gateway has lost,
+// for a minute in the middle of a turn. Clients hear what is being waited for as the session's status.
 
 import * as Address from "@zodezidez/core/provider/addresses"
 import { soundsTransient } from "@zodezidez/core/util/transient-text"
@@ -153,18 +153,43 @@ export interface Status extends Verdict {
   readonly next: number
 }
 
+interface Task {
+  readonly parse: (failure: unknown) => SessionV1.AssistantError
+  readonly set: (status: Status) => Effect.Effect<void>
+}
+
+/** So a gateway tells that it can't reach the provider behind it, which may be back in a moment. */
+const isLost = (error: SessionV1.AssistantError): error is APIError =>
+  SessionV1.APIError.isInstance(error) &&
+  error.data.statusCode === 424 &&
+  error.data.responseHeaders?.["retry-after"] !== undefined
+
+/** Repeats a task while its provider is lost, if that has answered in this turn. A first prompt fails at once. */
+export const reconnection = ({ parse, isUnderway, set }: Task & { readonly isUnderway: Effect.Effect<boolean> }) =>
+  Schedule.fromStepWithMetadata(
+    Effect.succeed(
+      Effect.fnUntraced(function* ({ input, attempt, now, elapsed }: Schedule.InputMetadata<unknown>) {
+        const error = parse(input)
+        // By the clock: it can take long to find that nobody answers.
+        const left = RETRY_REFUSED_TIME - elapsed
+        if (!isLost(error) || left <= 0 || !(yield* isUnderway)) return yield* Cause.done(attempt)
+        const wait = Math.min(delay(attempt, error, now), left)
+        yield* set({ attempt, message: error.data.message, next: now + wait })
+        return [attempt, Duration.millis(wait)] as [number, Duration.Duration]
+      }),
+    ),
+  )
+
 /** Repeats a failing task for as long as its failures are worth it and its time is not up. */
 export const policy = ({
   provider,
   parse,
   hasBegun = () => false,
   set,
-}: {
+}: Task & {
   readonly provider: string
   /** Whether the task has brought a part of its answer. */
   readonly hasBegun?: () => boolean
-  readonly parse: (failure: unknown) => SessionV1.AssistantError
-  readonly set: (status: Status) => Effect.Effect<void>
 }) =>
   Schedule.fromStepWithMetadata(
     Effect.sync(() => {

@@ -57,6 +57,12 @@ const READERS = words("[ cat cmp cut diff echo egrep fgrep grep head ls nl pwd r
 /** Whether a command changes nothing in the folder where it runs, whatever its arguments are. */
 export const leavesFolder = ({ name, moves }: Command) => moves || READERS.has(name)
 
+/** "." and "source" stand for files that set up a shell. With any other, nobody can follow the line. */
+const KEEPERS = /^(?:\.|date|git (?:diff|log|show|status)|mkdir|printf|set|sleep|source|touch|which)(?=\s|$)/
+
+/** Whether every folder is still there after a command, and as open as before. */
+export const keepsFolders = (command: Command) => leavesFolder(command) || KEEPERS.test(command.text)
+
 /** What the meaning of an argument depends on. */
 export interface Surroundings {
   readonly kind: Kind

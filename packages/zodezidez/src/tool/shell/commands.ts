@@ -1,7 +1,7 @@
 // Reads what a command line does from its syntax tree: every command in it, wherever it is nested, and whatever else
 // changes something without being a command.
 import type { Node } from "web-tree-sitter"
-import { type Assignment, type Command, type Part, unquotePosix } from "./command.ts"
+import { type Assignment, type Command, inFront, type Part, unquotePosix } from "./command.ts"
 import * as Flow from "./flow.ts"
 import type { Kind } from "./id.ts"
 import { isKnown } from "./known-syntax.ts"
@@ -36,9 +36,6 @@ const partsOf = (command: Node): ReadonlyArray<Part> =>
           : [],
     )
     .map(({ type, text }) => ({ type, text }))
-
-/** These leave a program what it is: "command cd" is "cd". */
-const inFront = new Set(["builtin", "command", "nocorrect", "noglob", "time", "-p", "--"])
 
 /** The program that a POSIX shell runs, however its name is written. An expansion may stand for any. */
 const programOf = (command: Node) =>

@@ -1,6 +1,6 @@
 // What the disk says of the paths that one line may mean. A line comes to the same folders again and again, and each look
 // takes its time.
-import { lstat, stat } from "node:fs/promises"
+import { access, constants, lstat, stat } from "node:fs/promises"
 import { basename, dirname, join, posix } from "node:path"
 import { unlessMissing } from "@zodezidez/core/util/missing"
 import { realOrGiven } from "@zodezidez/core/util/real-path"
@@ -9,6 +9,8 @@ export interface Found {
   /** Where the path leads, links resolved. */
   readonly real: string
   readonly type: "folder" | "missing" | "other"
+  /** Whether it is a folder that the shell may change into. */
+  readonly isOpen: boolean
 }
 
 export class Disk {
@@ -26,14 +28,19 @@ export class Disk {
       const above = await this.find(parent)
       // Below a folder that isn't there, nothing is.
       const isMissing = above.type === "missing" || (await this.#isMissing(path))
-      if (isMissing) return { real: join(above.real, basename(path)), type: "missing" }
+      if (isMissing) return { real: join(above.real, basename(path)), type: "missing", isOpen: false }
     }
     const real = await realOrGiven(path)
     const isFolder = await stat(real).then(
       (info) => info.isDirectory(),
       () => false,
     )
-    return { real, type: isFolder ? "folder" : "other" }
+    if (!isFolder) return { real, type: "other", isOpen: false }
+    const isOpen = await access(real, constants.X_OK).then(
+      () => true,
+      () => false,
+    )
+    return { real, type: "folder", isOpen }
   }
 
   /** What can't be looked at is not known to be missing. */

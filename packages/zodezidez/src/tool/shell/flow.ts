@@ -1,14 +1,15 @@
 // In what order a line runs its commands, and which of them only after another has succeeded. Some commands change the
 // folder, so this decides where each of the others may run.
 import type { Node } from "web-tree-sitter"
-import { type Command, unquotePosix } from "./command.ts"
+import { type Command, inFront, unquotePosix } from "./command.ts"
 import type { Kind } from "./id.ts"
 
 export type Flow =
-  | { readonly type: "command"; readonly command: Command }
+  /** In its turn when it stands in no branch or loop, and nothing else runs at the same time. */
+  | { readonly type: "command"; readonly command: Command; readonly inTurn: boolean }
   /** Each runs only after those before it have succeeded: "a && b". */
   | { readonly type: "chain"; readonly steps: ReadonlyArray<Flow> }
-  /** Any of them may fail, or not run at all. */
+  /** One after the other. Any of them may fail, or not run at all. */
   | { readonly type: "steps"; readonly steps: ReadonlyArray<Flow> }
   /** Nobody can tell from the text: each may run after any that stands before it. */
   | { readonly type: "unclear"; readonly steps: ReadonlyArray<Flow> }
@@ -16,7 +17,7 @@ export type Flow =
   | { readonly type: "apart"; readonly steps: ReadonlyArray<Flow> }
 
 const steps = (flows: ReadonlyArray<Flow>): Flow => ({ type: "steps", steps: flows })
-const toFlow = (command: Command): Flow => ({ type: "command", command })
+const toFlow = (command: Command): Flow => ({ type: "command", command, inTurn: false })
 
 const words = (text: string) => new Set(text.split(" "))
 
@@ -24,8 +25,6 @@ const words = (text: string) => new Set(text.split(" "))
 const obscure = words(
   "- . alias autoload bindkey complete coproc disable emulate enable eval fc functions mapfile pushln readarray sched setopt shopt source trap unalias unfunction unhash unsetopt zle zmodload",
 )
-/** They run the command that they are given, in the same shell. */
-const wrappers = words("builtin command exec nocorrect noglob time")
 
 /** Files that people read into their shell to set it up. None of them changes the folder. */
 const isSetUp = (path: string) => /(?:^|\/)(?:activate|nvm\.sh|\.cargo\/env|\.env(?:\.\w+)*)["']?$/.test(path)
@@ -34,11 +33,9 @@ const isSetUp = (path: string) => /(?:^|\/)(?:activate|nvm\.sh|\.cargo\/env|\.en
 const isClear = ({ moves, parts, text }: Command): boolean => {
   if (moves) return true
   const [name = "", ...rest] = parts.map((part) => part.text)
-  if (wrappers.has(name)) {
+  if (inFront.has(name)) {
     const [, program] = /^\w+\s+(?:-[^\s$`]+\s+)*([\w./+@:-]+)(?=\s|$)/.exec(text) ?? []
-    return (
-      !!program && !wrappers.has(program) && !obscure.has(program) && !/^(?:cd|chdir|popd|pushd|set)$/.test(program)
-    )
+    return !!program && !inFront.has(program) && !obscure.has(program) && !/^(?:cd|chdir|popd|pushd|set)$/.test(program)
   }
   if (name === "set") return /^set(?:\s+(?:[-+][aefuvx]*o?|errexit|nounset|pipefail|xtrace))*$/.test(text)
   if (name === "." || name === "source") return isSetUp(rest[0] ?? "")
@@ -70,6 +67,10 @@ export const isPlainMove = (command: Command, environment: Readonly<Record<strin
   )
 }
 
+/** Whether a plain change of folder succeeds wherever its folder can be entered. Shells differ about "a/..". */
+export const needsOnlyFolder = (command: Command) =>
+  command.name === "cd" && !/[^"'./].*\.\./s.test(targetsOf(command).join())
+
 /** Deeper than people write. What lies below is taken as it comes. */
 const MAX_DEPTH = 100
 
@@ -81,6 +82,24 @@ const isRepeated = (command: Node) => {
   let node = command.parent
   while (node && !apart.has(node.type) && !loops.has(node.type)) node = node.parent
   return node !== null && loops.has(node.type)
+}
+
+/** In bash, a value for a read-only variable and a division by zero end the line, and the next one still runs. */
+const mayEndLine = (statement: Node) =>
+  statement
+    .descendantsOfType(["arithmetic_expansion", "variable_assignment"])
+    .some(({ type, parent }) => type === "arithmetic_expansion" || !/^(?:declaration_)?command$/.test(parent!.type))
+
+/** Tells the statements of a shell that surely run, each after the one before it has ended. */
+const statementsInTurn = (shell: Node) => {
+  const inTurn = new Set<number>()
+  let endedRow = -1
+  for (const [index, statement] of shell.children.entries()) {
+    const { id, startPosition, endPosition } = statement
+    if (startPosition.row === endedRow || mayEndLine(statement)) endedRow = endPosition.row
+    else if (shell.children[index + 1]?.type !== "&") inTurn.add(id)
+  }
+  return ({ id }: Node) => inTurn.has(id)
 }
 
 /** Around these operators the grammar nests redirections and statements in ways that are not the shell's. */
@@ -105,17 +124,18 @@ const commandsIn = (node: Node, commands: Commands) =>
   node.descendantsOfType("command").flatMap(({ id }) => commands.get(id) ?? [])
 
 /** The flow of a text that the grammar reads as the shell does. */
-const flowOf = (node: Node, commands: Commands, depth = 0): Flow => {
+const flowOf = (node: Node, commands: Commands, inTurn = true, depth = 0): Flow => {
   if (depth > MAX_DEPTH) return steps(commandsIn(node, commands).map(toFlow))
-  const flowsOf = (nodes: ReadonlyArray<Node>) =>
+  const flowsOf = (nodes: ReadonlyArray<Node>, isInTurn = (_: Node) => false) =>
     nodes
       .filter(({ namedChildCount }) => namedChildCount > 0)
-      .map((each) => flowOf(each, commands, depth + 1))
+      .map((each) => flowOf(each, commands, isInTurn(each), depth + 1))
       .filter((flow) => flow.type === "command" || flow.steps.length > 0)
   if (!joined.has(node.type)) {
-    const parts = flowsOf(node.namedChildren)
+    const isShell = node.type === "program" || node.type === "subshell"
+    const parts = flowsOf(node.namedChildren, inTurn && isShell ? statementsInTurn(node) : undefined)
     const command = commands.get(node.id)
-    if (command) return { type: "chain", steps: [...parts, toFlow(command)] }
+    if (command) return { type: "chain", steps: [...parts, { type: "command", command, inTurn }] }
     return { type: apart.has(node.type) ? "apart" : "steps", steps: parts }
   }
 
@@ -129,9 +149,12 @@ const flowOf = (node: Node, commands: Commands, depth = 0): Flow => {
       statement.push(piece)
       continue
     }
-    pipeline.push({ type: "chain", steps: flowsOf(statement) })
+    const isPiped = piece?.type.startsWith("|") && piece.type !== "||"
+    // A redirection may fail, and the command then doesn't run.
+    const isAlone = !isPiped && pipeline.length === 0 && operator === "&&" && statement.length === 1
+    pipeline.push({ type: "chain", steps: flowsOf(statement, () => inTurn && isAlone) })
     statement = []
-    if (piece?.type.startsWith("|") && piece.type !== "||") continue
+    if (isPiped) continue
     const next = pipeline.length === 1 ? pipeline[0]! : steps(pipeline)
     before = before ? { type: operator === "&&" ? "chain" : "steps", steps: [before, next] } : next
     pipeline = []

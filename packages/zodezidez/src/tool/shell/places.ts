@@ -7,19 +7,19 @@ import type { Use } from "@zodezidez/core/util/rule-limits"
 import { Effect } from "effect"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import { outsideFolder, ownFolders } from "../file/external-directory.ts"
-import { leavesFolder, pathArguments, pathOf, type Surroundings, usesDevices } from "./arguments.ts"
+import { keepsFolders, leavesFolder, pathArguments, pathOf, type Surroundings, usesDevices } from "./arguments.ts"
 import type { Command } from "./command.ts"
 import type { Reading } from "./commands.ts"
 import { Disk } from "./disk.ts"
-import { type Flow, goesHome, isPlainMove } from "./flow.ts"
+import { type Flow, goesHome, isPlainMove, needsOnlyFolder } from "./flow.ts"
 import { resolvePath } from "./resolve-path.ts"
 
 type Folders = ReadonlyArray<string>
 
-/** Where the shell may be after a step: when that has succeeded, and in any case. */
+/** Where the shell may be after a step has succeeded, and after it has failed: nowhere when it can't fail. */
 interface After {
   readonly success: Folders
-  readonly end: Folders
+  readonly failure: Folders
 }
 
 const MAX_FOLDERS = 32
@@ -46,6 +46,8 @@ export const findOutside = Effect.fnUntraced(function* (
   const worked = new Set(redirects ? [directory] : [])
   /** Everywhere that the shell may have been. A change of folder that isn't plain can lead back there. */
   let seen: Folders = [directory]
+  /** Whether the folders that are there before the line runs still are at this point of it. */
+  let areKept = true
 
   const name = (path: string, use: Use) => void named.set(path, named.get(path) === "write" ? "write" : use)
 
@@ -61,7 +63,7 @@ export const findOutside = Effect.fnUntraced(function* (
   })
 
   const run = Effect.fnUntraced(function* (
-    command: Command,
+    { command, inTurn }: Extract<Flow, { type: "command" }>,
     at: Folders,
   ): Effect.fn.Return<After, never, AppProcess.Service> {
     const targets = new Set<string>()
@@ -77,26 +79,31 @@ export const findOutside = Effect.fnUntraced(function* (
       }
     }
     if (!leavesFolder(command) || redirects) for (const folder of at) worked.add(folder)
-    if (!command.moves) return { success: at, end: at }
+    areKept &&= keepsFolders(command)
+    if (!command.moves) return { success: at, failure: at }
     if (kind === "bash" && goesHome(command)) targets.add(home)
-    const isPlain = targets.size > 0 && isPlainMove(command, environment)
-    const end = nearestToRoot(at, [...targets])
-    seen = nearestToRoot(seen, end)
-    return { success: isPlain ? nearestToRoot([...targets]) : seen, end: isPlain ? end : seen }
+    seen = nearestToRoot(seen, [...targets])
+    if (targets.size === 0 || !isPlainMove(command, environment)) return { success: seen, failure: seen }
+    const canRun = inTurn && areKept && needsOnlyFolder(command)
+    const isSure = canRun && (yield* Effect.forEach(targets, find)).every(({ isOpen }) => isOpen)
+    return { success: nearestToRoot([...targets]), failure: isSure ? [] : at }
   })
 
   const follow = Effect.fnUntraced(function* (
     flow: Flow,
     at: Folders,
   ): Effect.fn.Return<After, never, AppProcess.Service> {
-    if (flow.type === "command") return yield* run(flow.command, at)
-    let now: After = { success: at, end: at }
+    if (flow.type === "command") return yield* run(flow, at)
+    let now: After = { success: at, failure: [] }
     for (const step of flow.steps) {
       const next: After = yield* follow(step, now.success)
-      const end = nearestToRoot(now.end, next.end)
-      now = { success: flow.type === "chain" ? next.success : end, end }
+      const end = nearestToRoot(next.failure, next.success)
+      now =
+        flow.type === "chain"
+          ? { success: next.success, failure: nearestToRoot(now.failure, next.failure) }
+          : { success: end, failure: end }
     }
-    return flow.type === "apart" ? { success: at, end: at } : now
+    return flow.type === "apart" ? { success: at, failure: at } : now
   })
 
   yield* follow(flow, [directory])

@@ -148,7 +148,8 @@ describe("approval modes", () => {
   })
 
   it("full: what the server still asks never reaches the page", async () => {
-    const { workspace, has } = await open(repository({ "zodezidez.json": '{ "permission": { "*": "ask" } }' }).path)
+    const asking = { agent: { general: { permission: { bash: "ask" } } } }
+    const { workspace, has } = await open(repository({ "zodezidez.json": JSON.stringify(asking) }).path)
     await running.bridge.listAgents(workspace)
     await running.bridge.setApprovalMode({ workspace, mode: "full" })
     await ended(await send({ workspace }, task("general"), bash("touch sub"), done, done))

@@ -9,7 +9,7 @@ import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import type { InstanceContext } from "../effect/instance-context.ts"
 import { InstanceRef } from "../effect/instance-ref.ts"
-import { evaluate } from "../permission/rules.ts"
+import { evaluate, fromConfig } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
 import * as Skill from "../skill/index.ts"
@@ -135,6 +135,24 @@ describe("the rules", () => {
     run({}, (agents) =>
       Effect.map(agents.get(name), (agent) =>
         expect(evaluate(permission, pattern, agent?.permission ?? []).action).toBe(action),
+      ),
+    ),
+  )
+
+  const chat = fromConfig({ "*": "allow", bash: "allow", edit: "ask" })
+
+  it.effect.each<readonly [Config.Info, agent: string, permission: string, action: string]>([
+    [{ permission: { "*": "ask" } }, "general", "grep", "allow"],
+    [{ permission: { bash: "deny" } }, "general", "bash", "allow"],
+    [{ permission: { "*": "allow" } }, "general", "edit", "ask"],
+    [{ permission: { "*": "ask" }, agent: { general: { permission: { bash: "ask" } } } }, "general", "bash", "ask"],
+    [{ permission: { "*": "ask" } }, "explore", "edit", "deny"],
+    [{ permission: { bash: "ask" } }, "explore", "skill", "deny"],
+    [{}, "explore", "skill", "deny"],
+  ])("of %j leave to the chat only what they say for all agents: %s for %s", ([config, name, permission, action]) =>
+    run(config, (agents) =>
+      Effect.map(agents.get(name, chat), (agent) =>
+        expect(evaluate(permission, "a", agent?.permission ?? []).action).toBe(action),
       ),
     ),
   )

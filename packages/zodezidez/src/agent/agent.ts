@@ -11,7 +11,7 @@ import * as Auth from "../auth/index.ts"
 import * as Config from "../config/config.ts"
 import * as InstanceLocation from "../effect/instance-location.ts"
 import * as InstanceState from "../effect/instance-state.ts"
-import { fromConfig, merge } from "../permission/rules.ts"
+import { fromConfig, merge, overruling } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
 import * as Provider from "../provider/provider.ts"
 import { telemetry } from "../provider/telemetry.ts"
@@ -34,8 +34,11 @@ export interface GenerateInput {
 }
 
 export interface Interface {
-  /** Takes the key under which an agent is configured, or else its name. */
-  readonly get: (key: string) => Effect.Effect<Info | undefined>
+  /**
+   * Takes the key under which an agent is configured, or else its name. The rules of the `chat` that it works for win over
+   * those of the configuration for all agents: these are as old as the instance, and the user may have chosen others.
+   */
+  readonly get: (key: string, chat?: Ruleset) => Effect.Effect<Info | undefined>
   /** All of them, hidden ones and subagents too: the default first, then by name. */
   readonly list: () => Effect.Effect<ReadonlyArray<Info>>
   /** The agent for those who have not chosen one. A configuration that leaves none is a defect. */
@@ -82,28 +85,34 @@ const make = Effect.gen(function* () {
         worktree,
         given: yield* Effect.promise(() => givenFolders(sources)),
         plans: yield* Effect.promise(() => give("write", [plansFolder])),
-        user: fromConfig(permission),
       }
       const toolOutput = yield* Effect.promise(() => give("read", [Truncation.DIR]))
-      const agents = applyConfig(builtInAgents(surroundings), entries, (name) => newAgent(name, surroundings))
-      return new Map([...agents].map(([key, agent]) => [key, withToolOutput(agent, toolOutput)]))
+      const configured = fromConfig(permission)
+      const agentsFor = (chat: Ruleset): ReadonlyMap<string, Info> => {
+        const around = { ...surroundings, user: merge(configured, overruling(configured, chat)) }
+        const agents = applyConfig(builtInAgents(around), entries, (name) => newAgent(name, around))
+        return new Map([...agents].map(([key, agent]) => [key, withToolOutput(agent, toolOutput)]))
+      }
+      return { agents: agentsFor([]), agentsFor }
     }),
   )
 
   const find = (agents: ReadonlyMap<string, Info>, key: string) =>
     agents.get(key) ?? [...agents.values()].find(({ name }) => name === key)
 
-  const get = Effect.fn("Agent.get")((key: string) => InstanceState.use(state, (agents) => find(agents, key)))
+  const get = Effect.fn("Agent.get")((key: string, chat: Ruleset = []) =>
+    InstanceState.use(state, ({ agents, agentsFor }) => find(chat.length === 0 ? agents : agentsFor(chat), key)),
+  )
 
   const list = Effect.fn("Agent.list")(function* () {
-    const agents = yield* InstanceState.get(state)
+    const { agents } = yield* InstanceState.get(state)
     const { default_agent: first = "build" } = yield* config.get()
     const rank = ({ name }: Info) => (name === first ? 0 : 1)
     return [...agents.values()].sort((a, b) => rank(a) - rank(b) || (a.name < b.name ? -1 : Number(a.name > b.name)))
   })
 
   const defaultInfo = Effect.fn("Agent.defaultInfo")(function* () {
-    const agents = yield* InstanceState.get(state)
+    const { agents } = yield* InstanceState.get(state)
     const { default_agent: chosen } = yield* config.get()
     if (!chosen) {
       const agent = [...agents.values()].find(({ mode, hidden }) => mode !== "subagent" && !hidden)

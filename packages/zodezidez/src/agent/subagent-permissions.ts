@@ -3,7 +3,7 @@ import { limits, onlyLimits } from "@zodezidez/core/util/rule-limits"
 import { type Rule, Ruleset } from "@zodezidez/schema/v1/permission"
 import type { SessionInfo } from "@zodezidez/schema/v1/session"
 import { Schema } from "effect"
-import { about } from "../permission/rules.ts"
+import { about, evaluate } from "../permission/rules.ts"
 import { type Info, keyOf } from "./record.ts"
 
 export interface Input {
@@ -17,7 +17,12 @@ export interface Input {
 const deny = (permission: string): Rule => ({ permission, pattern: "*", action: "deny" })
 
 export const deriveSubagentSessionPermission = ({ parent, subagent, primaryTools }: Input): Ruleset => {
-  const inherited = parent.filter(({ permission, action }) => permission === "external_directory" || action === "deny")
+  // A ban that the parent was under until its rules were loosened is none any more.
+  const inherited = parent.filter(
+    ({ permission, pattern, action }) =>
+      permission === "external_directory" ||
+      (action === "deny" && evaluate(permission, pattern, parent).action === "deny"),
+  )
   // Without a word about them in its own rules, a subagent neither keeps a list nor starts subagents.
   const unmentioned = ["todowrite", "task"].filter((tool) => subagent.every(({ permission }) => permission !== tool))
   const rules = [...inherited, ...unmentioned.map(deny)]

@@ -63,6 +63,20 @@ it.live.each(["the chat itself", "a subagent"])("stricter rules count at once fo
   ),
 )
 
+it.live("what the chat may do unasked, a subagent may too, whatever the configuration said first", () =>
+  chat(models, { config: { permission: { "*": "ask" } } }, (client) =>
+    Effect.gen(function* () {
+      yield* setRules(client, "allow")
+      reply({ tool: "task", input: { description: "Do", prompt: "Do it", subagent_type: "general" } })
+      reply(bash("touch a"))
+      reply({ text: "Done." })
+      reply({ text: "Done." })
+      yield* client.say("Go")
+      expect(readdirSync(client.directory)).toEqual(["a"])
+    }),
+  ),
+)
+
 it.live.each(["the chat itself", "a subagent"])("%s reads the output that was saved for it, unasked", (worker) =>
   chat(models, {}, (client) =>
     Effect.gen(function* () {

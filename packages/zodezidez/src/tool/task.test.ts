@@ -20,6 +20,7 @@ import { TaskTool } from "./task.ts"
 import * as Tool from "./tool.ts"
 
 const deny = (permission: string, pattern = "*"): Rule => ({ permission, pattern, action: "deny" })
+const allow = (permission: string): Rule => ({ permission, pattern: "*", action: "allow" })
 const general: Agent.Info = { name: "general", mode: "subagent", permission: [], options: {} }
 
 interface World {
@@ -61,7 +62,7 @@ const run = <A, E>(
   }
   return Effect.gen(function* () {
     const sessions = yield* Session.Service
-    const permission: ReadonlyArray<Rule> = [deny("bash"), { permission: "edit", pattern: "*", action: "allow" }]
+    const permission = [deny("edit"), deny("bash"), allow("edit")]
     const parent = yield* sessions.create({ title: "Parent", permission })
     const { info } = yield* sessions.addMessage(assistantMessage(userMessage(parent.id), { variant: "high" }))
     const tool = yield* Effect.flatMap(TaskTool, Tool.init)

@@ -6,6 +6,7 @@ import { Effect } from "effect"
 import * as Agent from "../../agent/agent.ts"
 import * as EventV2Bridge from "../../event-v2-bridge.ts"
 import * as Provider from "../../provider/provider.ts"
+import { rootOf } from "../current-rules.ts"
 import * as Session from "../session.ts"
 import { reasonOf } from "./attempt.ts"
 
@@ -37,7 +38,8 @@ export const make = Effect.gen(function* () {
   }
 
   const getAgent = Effect.fnUntraced(function* (sessionID: SessionID, name: string) {
-    const agent = yield* agents.get(name)
+    const root = yield* rootOf(sessions, yield* Effect.orDie(sessions.get(sessionID)))
+    const agent = yield* agents.get(name, root?.permission)
     if (agent) return agent
     const visible = (yield* agents.list()).filter(({ hidden }) => !hidden)
     return yield* refuse(

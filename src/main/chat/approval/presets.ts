@@ -22,6 +22,7 @@ const allowEverything: Permissions = Object.fromEntries(
 )
 
 const protectedReadPermission = { "*": "allow", "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow" } as const
+/** Another name here makes the modes that are stored without it «Пользовательский режим»: there, "*" allows it. */
 const guarded: Permissions = { read: protectedReadPermission, external_directory: "ask", doom_loop: "ask" }
 
 export const approvalModePermissions: Readonly<Record<SettableApprovalMode, Permissions>> = {
@@ -30,7 +31,7 @@ export const approvalModePermissions: Readonly<Record<SettableApprovalMode, Perm
   full: allowEverything,
 }
 
-/** Accepted as equal to the presets, and never written. */
+/** The least that must be written for a mode to be recognised. Never written by the app. */
 const shortForms: Readonly<Record<"approve" | "full", Permissions>> = {
   approve: { "*": "allow", ...guarded },
   full: { "*": "allow", task: "allow", todowrite: "allow" },
@@ -64,10 +65,22 @@ function isSame(given: unknown, expected: unknown): boolean {
   return keysOf(left).length === keysOf(right).length && keysOf(right).every((key) => isSame(left[key], right[key]))
 }
 
+/** The rules may be from a version that knew fewer names, or more. What they don't name goes by "*". */
+function comesTo(mode: "approve" | "full", config: Loose): boolean {
+  const preset: Loose = approvalModePermissions[mode]
+  const valueIn = (rules: Loose, name: string) => rules[name] ?? rules["*"]
+  // A pattern such as "external_*" may overrule what is guarded.
+  const isName = (name: string) => name in preset || /^[a-z\d_]+$/.test(name)
+  return (
+    keysOf(shortForms[mode]).every((name) => name in config) &&
+    keysOf({ ...preset, ...config }).every(
+      (name) => isName(name) && isSame(valueIn(config, name), valueIn(preset, name)),
+    )
+  )
+}
+
 export function approvalModeFromPermission(config: Loose | undefined): ApprovalMode {
   if (!config) return "approve"
   if (config["*"] === "ask" && alwaysAsks(config)) return "ask"
-  const fits = (mode: "approve" | "full") =>
-    isSame(config, approvalModePermissions[mode]) || isSame(config, shortForms[mode])
-  return fits("approve") ? "approve" : fits("full") ? "full" : "custom"
+  return comesTo("approve", config) ? "approve" : comesTo("full", config) ? "full" : "custom"
 }

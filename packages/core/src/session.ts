@@ -33,6 +33,15 @@ export type { ListInput } from "./session/pages.ts"
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/Session") {}
 
+/**
+ * When a client's request began to arrive, in the time of `performance.now`. A prompt with pictures is not stored until
+ * much later, and an interrupt that comes meanwhile is meant for it too.
+ */
+export const AskedAt = Context.Reference<number | undefined>("@zodezidez/SessionAskedAt", {
+  defaultValue: () => undefined,
+})
+const askedAt = Effect.map(AskedAt, (time) => time ?? performance.now())
+
 const ownTypes = new Set<string>(SessionEvent.DurableDefinitions.map(({ type }) => type))
 /** The first generation's events of a session stand in the same log. */
 const isOwn = (event: Envelope): event is SessionEvent.Durable => ownTypes.has(event.type)
@@ -50,6 +59,8 @@ const make = Effect.gen(function* () {
   const store = yield* SessionStore.Service
   const locations = yield* LocationServiceMap.Service
   const reverts = yield* KeyedMutex.make
+  /** When the latest interrupt of each session was asked for. */
+  const interrupts = new Map<ID, number>()
   const { db } = database
 
   const get = Effect.fn("V2Session.get")(function* (sessionID: ID) {
@@ -97,6 +108,7 @@ const make = Effect.gen(function* () {
 
     prompt: Effect.fn("V2Session.prompt")(function* (input) {
       const { sessionID, id = SessionMessage.ID.create(), delivery = "steer" } = input
+      const asked = yield* askedAt
       if (!(yield* store.place(yield* get(sessionID)))) return yield* unavailable("prompt")
       const request = { id, sessionID, prompt: resolvePrompt(input.prompt), delivery }
       const admit = Effect.gen(function* () {
@@ -117,7 +129,8 @@ const make = Effect.gen(function* () {
       if (!admitted || !SessionInput.equivalent(admitted, request)) {
         return yield* new PromptConflictError({ sessionID, messageID: id })
       }
-      if (input.resume !== false) yield* execution.wake(sessionID)
+      const isInterrupted = asked < (interrupts.get(sessionID) ?? 0)
+      if (input.resume !== false && !isInterrupted) yield* execution.wake(sessionID)
       return admitted
     }, Effect.uninterruptible),
     switchAgent: Effect.fn("V2Session.switchAgent")(function* ({ sessionID, agent }) {
@@ -131,7 +144,10 @@ const make = Effect.gen(function* () {
     }),
     active: execution.active,
     resume: Effect.fn("V2Session.resume")((sessionID) => Effect.andThen(get(sessionID), execution.resume(sessionID))),
-    interrupt: Effect.fn("V2Session.interrupt")((sessionID) => Effect.uninterruptible(execution.interrupt(sessionID))),
+    interrupt: Effect.fn("V2Session.interrupt")(function* (sessionID) {
+      interrupts.set(sessionID, yield* askedAt)
+      yield* execution.interrupt(sessionID)
+    }, Effect.uninterruptible),
     revert: {
       stage: Effect.fn("V2Session.revert.stage")(({ sessionID, ...input }) =>
         reverting(sessionID, (session) =>

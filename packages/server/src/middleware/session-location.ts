@@ -1,6 +1,7 @@
 // Runs a handler with the services of the location in which the session of its path is stored, whatever the request names.
 import * as LocationServiceMap from "@zodezidez/core/location-service-map"
 import type { LocationServices } from "@zodezidez/core/location-services"
+import { AskedAt } from "@zodezidez/core/session"
 import * as SessionStore from "@zodezidez/core/session/store"
 import { InvalidRequestError, SessionNotFoundError } from "@zodezidez/protocol/errors"
 import { SessionID } from "@zodezidez/schema/session-id"
@@ -24,13 +25,15 @@ export const sessionLocationLayer = Layer.effect(
 
     return SessionLocationMiddleware.of(
       Effect.fnUntraced(function* (handle) {
+        // Before the location boots, and the body is read.
+        const asked = performance.now()
         const { sessionID } = yield* HttpRouter.params
         if (!isSessionID(sessionID)) {
           return yield* new InvalidRequestError({ message: "Invalid session ID", field: "sessionID" })
         }
         const session = (yield* store.get(sessionID)) ?? (yield* sessionNotFound({ sessionID }))
         const place = (yield* store.place(session)) ?? session.location
-        return yield* Effect.provide(handle, Layer.orDie(locations.get(place)))
+        return yield* Effect.provide(Effect.provideService(handle, AskedAt, asked), Layer.orDie(locations.get(place)))
       }),
     )
   }),

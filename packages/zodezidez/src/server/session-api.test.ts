@@ -1,6 +1,8 @@
 // Second-generation sessions over `/api`, with the whole server, real Git and a scripted model.
 import { execFileSync } from "node:child_process"
+import { once } from "node:events"
 import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs"
+import { request } from "node:http"
 import { join } from "node:path"
 import { temporaryFolder, writeFiles } from "@zodezidez/core/testing/git-repository"
 import * as Answers from "@zodezidez/llm/testing/answers"
@@ -135,6 +137,19 @@ describe("prompts", () => {
     expect(session.model.requests).toHaveLength(requests)
   })
 
+  it.each([
+    [{ id: "m", variant: "huge" }, "Variant unavailable for local/m: huge"],
+    [{ id: "gone" }, "Model unavailable: local/gone"],
+  ])("says that there is no %j, and answers with another", async (wanted, message) => {
+    const session = await start()
+    const choose = (model: object) => session.post("/model", { model: { providerID: "local", ...model } })
+    await choose(wanted)
+    expect(await session.say("Go")).toMatchObject({ finish: "error", error: { message }, model: wanted })
+    await choose({ id: "m" })
+    session.script(done)
+    expect(await session.say("Again")).toMatchObject({ content: done })
+  })
+
   it("tells the model of a call that its output limit has cut off", async () => {
     const session = await start()
     session.script([{ ...write("a.txt", "apple"), length: 25 }, { finish: "length" }], done)
@@ -259,6 +274,20 @@ describe("stopping", () => {
     expect((await session.messages())[1].content[0].state.error.message).toBe("Tool execution interrupted")
     expect([await session.get("/permission"), session.exists("ran")]).toEqual([[], false])
     expect(await session.say("Again")).toMatchObject({ finish: "stop" })
+  })
+
+  it("stops a prompt that is still arriving after an interrupt, and goes on with the next one", async () => {
+    const session = await start()
+    const headers = { "content-type": "application/json", expect: "100-continue" }
+    const first = request(new URL(`${session.path}/prompt`, server.url), { method: "POST", headers })
+    first.flushHeaders()
+    await once(first, "continue")
+    await session.post("/interrupt")
+    first.end(JSON.stringify({ prompt: { text: "First" } }))
+    const [{ statusCode }] = await once(first, "response")
+    session.script(done)
+    await session.say("Second")
+    expect([statusCode, session.model.requests.map(promptsOf)]).toEqual([200, [["First", "Second"]]])
   })
 
   it("ends the drain of a session that is deleted", async () => {

@@ -54,6 +54,9 @@ const REQUEST_HEAD_START = "50 millis"
 /** The share of a model's context that one tool's result may fill. */
 const LARGEST_RESULT = 0.25
 
+/** The model that a step names when it fails because there is none to choose. */
+const NO_MODEL: Model.Ref = { id: Model.ID.make("none"), providerID: Provider.ID.make("none") }
+
 const promptCacheKey = (sessionID: string) => /^ses_([0-9a-f]{64})$/.exec(sessionID)?.[1] ?? sessionID
 
 export const make = Effect.gen(function* () {
@@ -109,7 +112,10 @@ export const make = Effect.gen(function* () {
     const initialized = yield* SessionContextEpoch.initialize(db, context, sessionID)
     const step = (yield* promote(turn)) ? 1 : turn.step
     const epoch = initialized ?? (yield* SessionContextEpoch.prepare(db, events, context, sessionID))
-    const model = yield* models.resolve(session)
+    const model = yield* Effect.tapError(models.resolve(session), ({ message }) => {
+      const failed = { sessionID, agent: agent.id, model: session.model ?? NO_MODEL, snapshot: Effect.undefined }
+      return createLLMEventPublisher(events, failed).failAssistant(message)
+    })
     const entries = yield* SessionHistory.entriesForRunner(db, sessionID, epoch.baselineSeq)
 
     const isLastStep = step >= (agent.info?.steps ?? Number.POSITIVE_INFINITY)

@@ -223,6 +223,7 @@ it("builds the catalogue from the feed, the configuration and the generated vari
       models: { m: { limit: { output: 2 } }, glm, off: { disabled: true } },
     },
     own: { env: ["OWN_KEY"], name: "A first" },
+    served: { api: { type: "aisdk", package: "@ai-sdk/openai-compatible" }, models: { "glm-5.2": {} } },
   }
   return boot(
     { "zodezidez.json": { model: "open/off", providers } },
@@ -238,6 +239,7 @@ it("builds the catalogue from the feed, the configuration and the generated vari
           cost: [prices(1)],
           variants: [{ body: { reasoning_effort: "high" } }, { id: "max", body: { own: true } }, { id: "low" }],
         },
+        { id: "glm-5.2", variants: [{ id: "high" }, { id: "max" }] },
       ])
       expect((yield* model.available())[1]!.request.body).toEqual({ a: 1, speed: "fast" })
       expect((yield* model.default())?.id).toBe("m")

@@ -1,4 +1,5 @@
 // Gives reasoning variants to the models that are known to have them. Those of the configuration win.
+import { project } from "../catalog/rules.ts"
 import * as Model from "../model.ts"
 import { define } from "./define.ts"
 
@@ -11,9 +12,9 @@ export const VariantPlugin = define({
   id: "variant",
   effect: (host) =>
     host.catalog.transform((draft) => {
-      for (const { models } of draft.provider.list()) {
+      for (const { provider, models } of draft.provider.list()) {
         for (const model of models.values()) {
-          const generated = generate(model)
+          const generated = generate(project(model, provider))
           if (generated.length === 0) continue
           model.variants = [...new Map([...generated, ...model.variants].map((each) => [each.id, each])).values()]
         }

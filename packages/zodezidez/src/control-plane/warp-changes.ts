@@ -2,8 +2,10 @@
 import type { SessionID } from "@zodezidez/schema/session-id"
 import type { WorkspaceID } from "@zodezidez/schema/workspace-id"
 import { Effect, Option, Schema } from "effect"
+import * as InstanceState from "../effect/instance-state.ts"
 import * as InstanceStore from "../project/instance-store.ts"
 import * as Vcs from "../project/vcs.ts"
+import * as AddedSchema from "./added-schema.ts"
 import { SessionWarpHttpError } from "./errors.ts"
 import { type Answer, request, type Target } from "./workspace-server.ts"
 
@@ -26,6 +28,7 @@ const decodeConflict = Schema.decodeUnknownOption(
 export const make = Effect.gen(function* () {
   const instances = yield* InstanceStore.Service
   const vcs = yield* Vcs.Service
+  const undoAddedSchema = yield* AddedSchema.make
 
   const read = Effect.fnUntraced(function* (sessionID: SessionID, { id, target }: Place) {
     if (target.type === "local") return yield* instances.provide({ directory: target.directory }, vcs.diffRaw())
@@ -48,9 +51,13 @@ export const make = Effect.gen(function* () {
 
   /** Without a destination the changes go to the current instance. */
   return Effect.fnUntraced(function* (sessionID: SessionID, source: Place, destination: Place | undefined) {
+    const here = { type: "local", directory: yield* InstanceState.directory } as const
+    for (const target of [source.target, destination?.target ?? here]) {
+      if (target.type === "local") yield* undoAddedSchema(target.directory)
+    }
     const patch = yield* read(sessionID, source)
     if (!patch) return
     if (destination) yield* apply(sessionID, destination, patch)
     else yield* vcs.apply({ patch })
-  })
+  }, Effect.scoped)
 })

@@ -18,6 +18,7 @@ import * as Auth from "../auth/index.ts"
 import type { Frame } from "../bus/global.ts"
 import * as RuntimeFlags from "../effect/runtime-flags.ts"
 import * as EventV2Bridge from "../event-v2-bridge.ts"
+import * as Git from "../git/index.ts"
 import * as InstanceStore from "../project/instance-store.ts"
 import * as Vcs from "../project/vcs.ts"
 import * as SessionPrompt from "../session/prompt.ts"
@@ -229,6 +230,7 @@ export const node = LayerNode.make({
     Database.node,
     EventV2Bridge.node,
     FSUtil.node,
+    Git.node,
     InstanceStore.node,
     RuntimeFlags.node,
     Session.node,

@@ -3,6 +3,7 @@ import * as MoveSession from "@zodezidez/core/control-plane/move-session"
 import * as SessionV2 from "@zodezidez/core/session"
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as AddedSchema from "../../control-plane/added-schema.ts"
 import * as RunningTurns from "../../control-plane/running-turns.ts"
 import * as Session from "../../session/session.ts"
 import { ControlPlaneApi, MoveSessionError } from "../groups/control-plane.ts"
@@ -26,14 +27,17 @@ export const controlPlaneHandlers = HttpApiBuilder.group(ControlPlaneApi, "contr
     const { moveSession } = yield* MoveSession.Service
     const sessions = yield* Session.Service
     const turns = yield* RunningTurns.make
+    const undoAddedSchema = yield* AddedSchema.make
     return handlers.handleAll({
       moveSession: Effect.fn("ControlPlaneHttpApi.moveSession")(({ payload }) => {
-        const stop = Effect.flatMap(sessions.get(payload.sessionID), turns.stop).pipe(
-          Effect.orDie,
-          Effect.provideService(SessionV2.Service, drains),
-        )
+        const { sessionID, destination, moveChanges } = payload
+        const stop = Effect.gen(function* () {
+          const session = yield* sessions.get(sessionID)
+          yield* turns.stop(session)
+          if (moveChanges) yield* Effect.forEach([session.directory, destination.directory], undoAddedSchema)
+        }).pipe(Effect.orDie, Effect.provideService(SessionV2.Service, drains))
         return Effect.mapError(
-          moveSession(payload, stop),
+          Effect.scoped(moveSession(payload, stop)),
           (failure) => new MoveSessionError({ data: { message: messageOf(failure) } }),
         )
       }),

@@ -298,3 +298,31 @@ it("moves a chat into a folder of another worktree with its changes, unless they
   expect(git(here, "status", "--short")).toBe("")
   expect(await ok("GET", `/session/${sessionID}`)).toMatchObject({ directory: join(second, "sub"), path: "sub" })
 })
+
+it("takes the schema's address, which it adds to the settings of each worktree, for no conflict", async () => {
+  const first = project(model, { "a.txt": "old" })
+  const second = join(folder(), "second")
+  git(first, "worktree", "add", "--quiet", "--detach", second)
+  const ask = plane.client(first)
+  for (const client of [ask, plane.client(second)]) await ok("GET", "/config", undefined, client)
+  const settings = readFileSync(join(first, "zodezidez.json"), "utf8").replace("local/m", "local/n")
+  const diffs = () => [first, second].map((folder) => git(folder, "diff"))
+  const { id: sessionID } = await ok("POST", "/session", { title: "Chat" }, ask)
+  const move = () =>
+    ask("POST", "/experimental/control-plane/move-session", {
+      sessionID,
+      destination: { directory: second },
+      moveChanges: true,
+    })
+
+  writeFiles(first, { "a.txt": "mine", "zodezidez.json": settings })
+  writeFiles(second, { "a.txt": "theirs" })
+  const before = diffs()
+  expect(before[1]).toContain("$schema")
+  expect((await move()).status).toBe(400)
+  expect(diffs()).toEqual(before)
+
+  git(second, "checkout", "--quiet", "a.txt")
+  expect((await move()).status).toBe(204)
+  expect(diffs()).toEqual(["", before[0]])
+})

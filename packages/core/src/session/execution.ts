@@ -1,5 +1,5 @@
 // Schedules and stops the drains of sessions. Whoever composes a graph says where they run.
-import { Context, Effect, Layer } from "effect"
+import { Context, type Effect } from "effect"
 import * as LayerNode from "../effect/layer-node.ts"
 import type { RunError } from "./runner.ts"
 import type { ID } from "./schema.ts"
@@ -17,11 +17,3 @@ export interface Interface {
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/SessionExecution") {}
 
 export const node = LayerNode.unbound(Service, "global")
-
-/** Prompts are admitted and never run. */
-export const noopLayer = Layer.succeed(Service, {
-  active: Effect.sync(() => new Set<ID>()),
-  resume: () => Effect.void,
-  wake: () => Effect.void,
-  interrupt: () => Effect.void,
-})

@@ -34,7 +34,7 @@ Rules:
 
 const first = "Create a new anchored summary from the conversation history."
 
-const next = (summary: string) => `Update the anchored summary below using the conversation history above.
+const next = (summary: string) => `Update the anchored summary below using the conversation history.
 Preserve still-true details, remove stale details, and merge in the new facts.
 <previous-summary>
 ${summary}

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { isRunning } from "@zodezidez/core/testing/is-running"
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest"
@@ -28,6 +29,12 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     return { pid, command: `sleep 600 & echo $! > ${file}; ${rest}` }
   }
 
+  /** Answers how many logins have begun. */
+  function startUpFiles({ home }: TestHost, rest: string) {
+    writeFileSync(join(home, ".bashrc"), `cd; echo >> starts; ${rest}`)
+    return () => (existsSync(join(home, "starts")) ? readFileSync(join(home, "starts"), "utf8").length : 0)
+  }
+
   it("gets its values and input unchanged, and answers without what start-up files print and ask", async () => {
     const value = `it's "$(x)" $& \\ \n ю`
     const input = "ю".repeat(2_000_000)
@@ -38,8 +45,7 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
   it("starts no login shell but the first, until the host has ended that", async () => {
     const own = await startTestHost()
     onTestFinished(own.close)
-    writeFileSync(join(own.home, ".bashrc"), "echo >> ~/starts")
-    const starts = () => readFileSync(join(own.home, "starts"), "utf8").length
+    const starts = startUpFiles(own, "for i in $(seq 100); do sleep 0.05; done >/dev/null 2>&1 &")
     const open = await connectedClient(connectRequest(own.fields("/a")).access)
     for (let round = 0; round < 3; round++) await exec(open, "cat", { input: "x" })
     const group = String((await exec(open, "ps -o pgid= -p $$")).stdout)
@@ -47,6 +53,10 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     process.kill(-group, "SIGKILL")
     expect(String((await exec(open, "echo again")).stdout)).toBe("again\n")
     expect(starts()).toBe(2)
+    // The shell that has ended another takes the next command.
+    await exec(open, "yes", { maxBytes: 1 })
+    await exec(open, "true")
+    expect(starts()).toBe(3)
   })
 
   it("hears nothing of what start-up files have left running", async () => {
@@ -84,12 +94,15 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     for (const text of ["one", "two"]) expect(String((await exec(open, `echo ${text}`)).stdout)).toBe(`${text}\n`)
   })
 
-  it("is ended without what an earlier one has left running", async () => {
-    const left = Number((await exec(connection, "sleep 600 & echo $!")).stdout)
-    onTestFinished(() => void process.kill(left))
-    await expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out")
-    expect(isRunning(left)).toBe(true)
-  })
+  it.each(["", "</dev/null >/dev/null 2>&1 9>&-"])(
+    "is ended without what an earlier one has left running %s",
+    async (away) => {
+      const left = Number((await exec(connection, `sleep 600 ${away} & echo $!`)).stdout)
+      onTestFinished(() => void process.kill(left))
+      await expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out")
+      expect(isRunning(left)).toBe(true)
+    },
+  )
 
   it("is ended with its children when cancelled, and gives its channel back", async () => {
     // More than a connection may have at once.
@@ -124,21 +137,41 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     expect(await testService().connect(fish.fields(fish.home))).toEqual({ status: "unavailable", message })
   })
 
-  it.each(["cat >> taken", "exec cat >> taken", "exit"])(
-    "fails where a start-up file has %j, and gives it nothing to run",
-    async (startUp) => {
-      const own = await startTestHost()
-      onTestFinished(own.close)
-      writeFileSync(join(own.home, ".bashrc"), `cd; touch taken; ${startUp}`)
-      vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
-      onTestFinished(() => void vi.useRealTimers())
-      const answer = testService().connect(own.fields(own.home))
-      await expect.poll(() => existsSync(join(own.home, "taken"))).toBe(true)
-      vi.advanceTimersByTime(10_000)
-      expect(await answer).toMatchObject({ message: expect.stringMatching(/^Файлы запуска оболочки/) })
-      expect(readFileSync(join(own.home, "taken"), "utf8")).toMatch(/^\n*$/)
-    },
-  )
+  it.each([
+    // Such a login may also be a slow one.
+    ["cat >> taken", 15_000],
+    ["exec cat >> taken", 0],
+    ["exit", 0],
+  ])("fails where a start-up file has %j, and gives it nothing to run", async (startUp, patienceMs) => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    const starts = startUpFiles(own, `touch taken; ${startUp}`)
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+    onTestFinished(() => void vi.useRealTimers())
+    const answer = testService().connect(own.fields(own.home))
+    await expect.poll(starts).toBeGreaterThan(0)
+    vi.advanceTimersByTime(10_000)
+    await expect.poll(starts).toBeGreaterThan(1)
+    vi.advanceTimersByTime(patienceMs)
+    expect(await answer).toMatchObject({ message: expect.stringMatching(/^Файлы запуска оболочки/) })
+    expect(readFileSync(join(own.home, "taken"), "utf8")).toMatch(/^\n*$/)
+  })
+
+  it("waits for a first login that takes longer than the others", async () => {
+    const own = await startTestHost()
+    onTestFinished(own.close)
+    const starts = startUpFiles(own, "test $(wc -l < starts) != 1 || until test -e warm; do sleep 0.1; done")
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+    onTestFinished(() => void vi.useRealTimers())
+    const answer = testService().connect(own.fields(own.home))
+    await expect.poll(starts).toBe(1)
+    vi.advanceTimersByTime(20_000)
+    await expect.poll(starts).toBe(2)
+    // For the other login to be answered.
+    await sleep(1000)
+    writeFileSync(join(own.home, "warm"), "")
+    expect(await answer).toMatchObject({ status: "ready" })
+  })
 
   it("is ended at 16 MiB of output", async () => {
     const { pid, command } = withChild("yes")

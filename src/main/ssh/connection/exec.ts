@@ -24,7 +24,7 @@ export interface ExecOptions {
 
 /**
  * What ignores the polite signal is killed by the host itself: nobody waits for that, and the connection may close. Nor
- * does the shell that runs this, by its descriptor 9.
+ * does the shell that runs this, which knows it by its descriptor 9.
  */
 const endGroupCommand = (group: string) => `
 kill -s TERM -- -${group} || kill -s TERM ${group}
@@ -34,7 +34,7 @@ kill -s TERM -- -${group} || kill -s TERM ${group}
     test "$(date +%s)" -le $deadline || { kill -s KILL -- -${group}; break; }
     sleep 0.1
   done
-} </dev/null >/dev/null 2>&1 9>&- &`
+} </dev/null >/dev/null 2>&1 9</ &`
 
 /**
  * By a command in another shell. Where that takes long to start, by a signal of the protocol, which not every host heeds.

@@ -18,7 +18,7 @@ it.for(programs)("%s runs orders exactly, one after another", async (program, { 
   skip(!path && process.env.CI !== "true", `this test needs ${program}`)
   const sh = join(temporaryFolder(), "sh")
   symlinkSync(path, sh)
-  const shell = spawn("/bin/sh", ["-c", KEPT_SHELL.replaceAll("/bin/sh", sh)])
+  const shell = spawn("/bin/sh", ["-c", KEPT_SHELL.replaceAll("/bin/sh", sh)], { detached: true })
   onTestFinished(() => void shell.kill())
   const channel = Object.assign(shell.stdout, { stderr: shell.stderr }) as unknown as ClientChannel
 
@@ -41,6 +41,11 @@ it.for(programs)("%s runs orders exactly, one after another", async (program, { 
   expect(await run("head -c 2; exec true", input)).toEqual([0, "ю", ""])
   expect(await run("cat; trap 'echo end' EXIT; cd /; unset PATH")).toEqual([0, "end\n", ""])
   expect(await run("pwd; sleep 0")).toEqual([0, `${process.cwd()}\n`, ""])
+  expect(shell.exitCode).toBeNull()
+  // It would be ended with a later order.
+  const [, left] = await run("sleep 600 </dev/null >/dev/null 2>&1 9>&- & echo $!")
+  onTestFinished(() => void process.kill(Number(left)))
+  await expect.poll(() => shell.exitCode).not.toBeNull()
 })
 
 it("runs an order again only when the host has ended the shell before it, not when the news are lost", async () => {

@@ -39,6 +39,12 @@ export const BEFORE_ANNOUNCEMENT = "\n".repeat(10)
  * Some programs close that descriptor for what they start, and start-up files may have left something running too. Where
  * one holds the shell's outputs, as a /proc tells, it may print at any time: the shell ends, and its last code is 1.
  *
+ * So it does where a command has left something in its group, such as a server that a Git hook has started: it would be
+ * ended with a later command. That is a new process whose parent is not in the group, for what start-up files have left
+ * there may start others. One whose descriptor 9 is the root folder sees to its own end.
+ *
+ * What was there before a command is looked at only once, after the first.
+ *
  * Start-up files may also have turned the errors away, into a file or the output, or closed them. Then only the output
  * has marks, and the code of the first is 1.
  *
@@ -54,11 +60,20 @@ velto_tell() {
   printf '\\036%s:%03d\\n' "$velto" "$1"
   test $velto_no_errors = 1 || printf '\\036%s:%03d\\n' "$velto" "$1" >&2
 }
+velto_is_member() {
+  read -r velto_stat 2>/dev/null <"$1/stat" || return
+  set -- \${velto_stat##*) }
+  velto_parent=/proc/$2
+  test "$1" != Z && test "$3" = $$
+}
 velto_is_alone() {
   for velto_other in /proc/[0-9]*; do
-    test "$velto_other" != /proc/$$ || continue
+    case $velto_known in *"$velto_other "*) continue ;; esac
     test "$velto_other/fd/1" -ef $velto_1 && return 1
     test "$velto_other/fd/2" -ef $velto_2 && return 1
+    case $velto_before in *"$velto_other "*) continue ;; esac
+    test "$velto_other/fd/9" -ef / && continue
+    velto_is_member "$velto_other" && ! velto_is_member "$velto_parent" && return 1
   done
   return 0
 }
@@ -72,6 +87,9 @@ while IFS= read -r velto; do
   esac
   velto_size=\${velto#* } velto=\${velto% *}
   velto_tell $velto_no_errors
+  set -- /proc/[0-9]*
+  velto_known="/proc/$$ \${velto_before+$* }"
+  velto_before="$* "
   velto_end=$(
     case $velto_size in
       0) /bin/sh -c "$velto_command" </dev/null; velto_tell $? ;;

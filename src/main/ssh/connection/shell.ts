@@ -11,6 +11,8 @@ import { ANY_SHELL_SCRIPT, BEFORE_ANNOUNCEMENT, findAnnouncement, hostScript, KE
 const MAX_GREETING_LENGTH = 1024 * 1024
 /** More than start-up files usually take. */
 const DOUBT_MS = 10_000
+/** What a host's first login may take beyond that, as from a cold disk. */
+const COLD_START_MS = 15_000
 const START_TIMEOUT_MS = 30_000
 
 export interface Command {
@@ -68,10 +70,16 @@ async function whyNotRun(connection: Connection, { text, exitCode = 0 }: Greetin
   return exitCode === 0 ? new StartUpFilesError() : new NoCommandsError(Buffer.from(text, "latin1").toString())
 }
 
-/** Why a shell is still not announced. One without any input gets past start-up files that read all there is. */
+/**
+ * Why a shell is still not announced. One without any input gets past start-up files that read all there is. It may also
+ * have been the quicker login, so the shell is given more time.
+ */
 async function whyNotBegun(connection: Connection) {
+  const patience = new Promise((resolve) => setTimeout(resolve, COLD_START_MS).unref())
   const other = await greetingWithoutInput(connection, hostScript(":"))
-  return findAnnouncement(other.text) ? new StartUpFilesError() : whyNotRun(connection, other)
+  if (!findAnnouncement(other.text)) return whyNotRun(connection, other)
+  await patience
+  return new StartUpFilesError()
 }
 
 async function announcedGroup(connection: Connection, channel: ClientChannel) {

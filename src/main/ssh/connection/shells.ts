@@ -20,6 +20,7 @@ export type Shells = ReturnType<typeof createShells>
 function createShells(connection: Connection) {
   const open = new Set<Shell>()
   const free = new Set<Shell>()
+  const closed = new WeakSet<Shell>()
   /** With the time of their coming. */
   const waiting = new Map<Callback<Shell>, number>()
   /** How many shells wait for the last processes of their command. */
@@ -78,6 +79,7 @@ function createShells(connection: Connection) {
   }
 
   function forget(shell: Shell) {
+    closed.add(shell)
     free.delete(shell)
     open.delete(shell)
     startIfWorthwhile()
@@ -112,7 +114,7 @@ function createShells(connection: Connection) {
       startIfWorthwhile()
       if (isFree !== undefined) return isFree
       const isFreeLate = await within(LATE_MS)
-      if (!isFreeLate) return isFreeLate
+      if (!isFreeLate || closed.has(shell)) return isFreeLate
       open.add(shell)
       serve(shell)
       return true

@@ -1,5 +1,6 @@
 /** Lets the rest of the window ask for the composer's focus by a number, and flash its border to show where it went. */
 import { untrack } from "svelte"
+import { hasOpenModal } from "../../kit/index.ts"
 
 const HIGHLIGHT_MS = 800
 
@@ -17,7 +18,8 @@ export function followFocusRequests(request: () => number, wantsHighlight: () =>
 
   $effect(() => {
     const number = request()
-    if (number === 0 || number === handled) return
+    // Behind a dialog nothing can take the focus, so the request waits until that has gone.
+    if (number === 0 || number === handled || hasOpenModal()) return
     handled = number
     cancel()
     highlighted = false

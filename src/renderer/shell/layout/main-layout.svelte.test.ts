@@ -7,6 +7,7 @@ import { chatInfo, chatProject, failWith, userMessage } from "../../testing/desk
 import { chatRow, openWindow, sidebar } from "../../testing/window.ts"
 
 const chats = (...ids: string[]) => ({ chats: ids.map((id) => chatInfo(id)) })
+const composer = page.getByRole("textbox", { name: "Сообщение" })
 const expectCurrent = (title: string) => expect.element(chatRow(title)).toHaveAttribute("aria-current", "page")
 
 async function chooseInMenu(row: Locator, entry: string) {
@@ -44,13 +45,17 @@ describe("the history", () => {
 })
 
 describe("asking for a chat", () => {
-  it("opens it when a notification is clicked before the start-up has ended", async () => {
+  it("opens it when a notification is clicked before the start-up has ended, and interrupts no typing", async () => {
     const started = Promise.withResolvers<string>()
     const desktop = await openWindow(chats("a"), { getDefaultDirectory: () => started.promise })
-    await expect.element(sidebar).toBeVisible()
+    await expect.element(composer).toHaveFocus()
     desktop.emit("onNotificationChatRequested", chatInfo("a"))
+    await button("Поиск").click()
+    await userEvent.keyboard("Чат")
     started.resolve("/elsewhere")
     await expectCurrent("Чат a")
+    await userEvent.keyboard(" a")
+    await expect.element(page.getByPlaceholder("Поиск чатов")).toHaveValue("Чат a")
   })
 
   it("asks before a clicked notification drops what was typed in the settings", async () => {
@@ -205,10 +210,12 @@ describe("the sidebar", () => {
     expect(asked()).toBe(2)
   })
 
-  it("and the right panel give way to each other in a narrow window", async () => {
+  it("and the right panel give way to each other in a narrow window, and the notices to the panel", async () => {
     await openWindow()
     await button("Показать правую панель").click()
     await expect.element(button("Скрыть сайдбар")).toBeVisible()
+    const boxOf = (label: string) => document.querySelector(`[aria-label="${label}"]`)?.getBoundingClientRect()
+    await expect.poll(() => boxOf("Уведомления")!.right < (boxOf("Панель действий")?.left ?? 0)).toBe(true)
     await page.viewport(1039, 700)
     await button("Показать сайдбар").click()
     await expect.element(button("Показать правую панель")).toBeVisible()
@@ -216,9 +223,8 @@ describe("the sidebar", () => {
   })
 })
 
-it("a new chat and a chosen project leave the keys to the composer", async () => {
-  await openWindow(chats("a"), { selectDirectory: () => "/home/anna/blog" })
-  const composer = page.getByRole("textbox", { name: "Сообщение" })
+it("a chat and a chosen project leave the keys to the composer, also from behind a dialog", async () => {
+  const desktop = await openWindow(chats("a", "b"), { selectDirectory: () => "/home/anna/blog" })
   const add = async () => {
     await button("Добавить проект").click()
     await button(/^Локальный проект/).click()
@@ -227,7 +233,14 @@ it("a new chat and a chosen project leave the keys to the composer", async () =>
     await button(/^Выбор проекта/).click()
     await page.getByRole("dialog", { name: "Выбор проекта" }).getByRole("button", { name: "shop" }).click()
   }
-  for (const act of [add, choose, () => chatRow("Новый чат$").click(), () => chatRow("shop$").click()]) {
+  const notified = async () => {
+    desktop.emit("onCommandPalette")
+    await expect.element(page.getByPlaceholder("Введите команду")).toHaveFocus()
+    desktop.emit("onNotificationChatRequested", chatInfo("b"))
+    await userEvent.keyboard("{Escape}")
+  }
+  const rows = ["Новый чат$", "shop$", "Чат a"].map((title) => () => chatRow(title).click())
+  for (const act of [add, choose, ...rows, notified]) {
     await button("Поиск").click()
     await userEvent.keyboard("{Escape}")
     await expect.element(button("Поиск")).toHaveFocus()

@@ -10,6 +10,7 @@ import type { ChatPlacement, FocusChatRequest } from "../../chat/panel-layout/fo
 import type { AppController } from "../../state/app/app-controller.ts"
 import { type Direction, emptyHistory, nearest, type Place, visit } from "./history.ts"
 import type { Panes } from "./panes.svelte.ts"
+import { takesOwnKeys } from "./shortcuts.ts"
 
 /** Create it while a component starts. */
 export class WindowNavigation {
@@ -45,20 +46,23 @@ export class WindowNavigation {
     if (index === undefined) return
     const place = this.#history.places[index]!
     this.#history = { ...this.#history, index }
-    if (place.sessionID) return void this.openChat(place)
+    if (place.sessionID) return this.#leaveSettings(() => void this.#showChat(place))
     this.#app.selectProject(place.workspace).catch(this.#app.showServerError)
     // Selecting the project that is selected already leaves its chat open.
     if (this.#app.sessionID) this.#app.newChat()
   }
 
   openChat = async (chat: SessionRef) => {
-    const app = this.#app
+    const isListed = Boolean(this.#listed(chat))
     // A notification can be clicked before the controller has started, and its start begins a new chat.
-    if (!this.#listed(chat)) await app.initialize()
-    this.#leaveSettings(() => void this.#showChat(chat))
+    if (!isListed) await this.#app.initialize()
+    // By then the user may be typing elsewhere.
+    const keepsFocus = !isListed && takesOwnKeys(document.activeElement)
+    this.#leaveSettings(() => void this.#showChat(chat, keepsFocus ? undefined : this.#focusComposer))
   }
 
-  async #showChat(chat: SessionRef) {
+  /** `shown` is called as soon as the chat has taken the main view: its history may take a while. */
+  async #showChat(chat: SessionRef, shown?: () => void) {
     const app = this.#app
     this.#panes.settingsOpen = false
     if (this.#isActive(chat)) {
@@ -66,7 +70,9 @@ export class WindowNavigation {
       const historyMissing = app.messages.length === 0 && !app.opening
       if (!historyMissing) return
     } else if (this.#focusTab(chat)) return
-    await app.openChat(toSessionRef(chat)).catch(app.showServerError)
+    const opened = app.openChat(toSessionRef(chat))
+    shown?.()
+    await opened.catch(app.showServerError)
   }
 
   // After these the user writes. The history's own moves leave the focus alone: in a text field its keys move the caret.

@@ -34,6 +34,8 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   quickSuggestions: { other: true, comments: true, strings: true },
   renderLineHighlight: "all",
   roundedSelection: false,
+  // None is selected before the user walks to it: Enter would take it in place of the new line.
+  suggest: { selectionMode: "never" },
   suggestOnTriggerCharacters: true,
   tabSize: 2,
 }

@@ -31,6 +31,12 @@ disableEditorValidation()
 engine.languages.register({ id: "toml" })
 engine.languages.setMonarchTokensProvider("toml", tomlTokens)
 defineLightCodeTheme(engine)
+// By itself, Tab takes only a suggestion that is selected.
+engine.editor.addKeybindingRule({
+  keybinding: engine.KeyCode.Tab,
+  command: "focusAndAcceptSuggestion",
+  when: "textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion",
+})
 
 // A font arrives only once it is first used, after the engine has measured its stand-in.
 document.fonts.addEventListener("loadingdone", () => engine.editor.remeasureFonts())

@@ -88,6 +88,20 @@ test("the editor is fetched with the first file, speaks Russian, completes words
   await expect.poll(ground).toBe("rgb(30, 30, 30)")
 })
 
+test("a suggestion is taken on Tab or when it was walked to, and otherwise Enter makes a line", async () => {
+  await files.open("long.txt")
+  for (const keys of [["Tab"], ["ArrowDown", "Enter"], ["Enter"]]) {
+    await files.append("\nмоя стро")
+    await it.app.page.keyboard.type("к")
+    await panel.view.locator(".suggest-widget").getByText("строка").first().waitFor()
+    for (const key of keys) await press(key)
+    await it.app.page.keyboard.insertText("!")
+  }
+  expect(await files.text()).toMatch(/моя строка!\nмоя строка!\nмоя строк\n!$/)
+  await panel.close("long.txt")
+  await answer("Отменить изменения?", "Отменить изменения")
+})
+
 test("with three files edited, Ctrl+S saves the focused one and no other", async () => {
   for (const name of ["a.txt", "b.txt", "c.txt"]) {
     await files.open(name)
@@ -207,7 +221,7 @@ test("the tab follows its file through a rename, a move and a deletion, and the 
   expect(exists("c.txt")).toBe(false)
 })
 
-test("a folder is made at the end of a long folder, and Escape makes none", async () => {
+test("a folder is made at the end of a long folder, which goes as a whole while the search hides most of it", async () => {
   await files.choose("Новая папка", "src")
   await typeName("never", "Escape")
   await files.choose("Новая папка", "many")
@@ -218,12 +232,11 @@ test("a folder is made at the end of a long folder, and Escape makes none", asyn
 
   await files.search.fill("1150")
   await expect.poll(() => files.tree.getByRole("button").count()).toBe(2)
+  await files.choose("Удалить папку", "many")
+  await answer("Папка «many» будет удалена", "Удалить папку")
+  await expect.poll(() => exists("many")).toBe(false)
   await files.search.fill("нет такого")
   await shows("Ничего не найдено.")
-  await files.search.fill("many")
-  await files.tree.getByRole("button").first().hover()
-  await it.app.page.mouse.wheel(0, -20_000)
-  await files.row("many").click()
   await files.search.fill("")
 })
 
@@ -270,7 +283,7 @@ test("each end of a run brings the files that nobody watches, and a row dropped 
 test("a crumb's menu opens a file by keyboard, and the chat takes the text with its edits", async () => {
   await panel.view.locator("header [aria-haspopup=menu]").last().click()
   const focused = it.app.page.getByRole("menu", { name: /^Содержимое/ }).locator(":focus")
-  await expect.poll(() => focused.getAttribute("title")).toBe("many")
+  await expect.poll(() => focused.getAttribute("title")).toBe("src")
   await press("ArrowUp")
   await expect.poll(() => focused.getAttribute("title")).toBe("README.MDX")
   await press("Enter")

@@ -25,7 +25,7 @@ export function entryMenu(actions: TreeActions, entry: TreeEntry | undefined): I
   const common = [
     { label: "Показать в Проводнике", icon: FolderOpen, run: () => actions.reveal(entry) },
     { label: "Переименовать", icon: Pencil, run: () => (actions.renamingPath = entry.path) },
-    { label: deleteLabel(entry), icon: Trash2, destructive: true, run: () => (actions.pendingDelete = entry) },
+    { label: deleteLabel(entry), icon: Trash2, destructive: true, run: () => actions.askToDelete(entry) },
   ]
   if (entry.type === "directory") return [...common, newFolder]
 

@@ -126,6 +126,11 @@ export class TreeActions {
     else await reported(() => this.#store.createDirectory(parent, name), "Не удалось создать папку")
   }
 
+  /** About the whole entry: the row of a folder holds only what the search has left of it. */
+  askToDelete({ path }: TreeEntry) {
+    this.pendingDelete = this.#store.tree.find(path)
+  }
+
   async delete(entry: TreeEntry) {
     this.pendingDelete = undefined
     await reported(() => this.#store.deleteFile(entry), "Не удалось удалить")

@@ -118,7 +118,7 @@ test("a side chat with a draft or a half-rewritten message is not closed without
   await button("Редактировать сообщение").click()
   await page.getByRole("region", { name: "Редактирование сообщения" }).getByRole("textbox").fill("Новый вопрос")
   await button("Закрыть вкладку Старый чат").click()
-  await button("Отменить изменения").click()
+  await button("Продолжить без отправки").click()
   expect(titles()).toEqual([])
 })
 

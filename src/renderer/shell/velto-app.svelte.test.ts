@@ -155,14 +155,7 @@ describe("unsaved edits", () => {
 
   /** An editor with such edits, for as long as the test runs. */
   const edit = (file: string) =>
-    onTestFinished(
-      $effect.root(() =>
-        unsavedEdits.watch(
-          () => true,
-          () => file,
-        ),
-      ),
-    )
+    onTestFinished($effect.root(() => unsavedEdits.watch(() => true, { file: () => file })))
 
   it("hold every way out until the user gives them up", async () => {
     const desktop = await openWindow(
@@ -173,17 +166,19 @@ describe("unsaved edits", () => {
         signOut: () => {},
       },
     )
+    const restart = button("Перезапустить и установить обновление версии 2.0.0")
     await expect.element(userButton).toBeVisible()
     expect(holdsWindow()).toBe(false)
     const draft = page.getByRole("textbox", { name: "Сообщение" })
     await draft.fill("Длинный вопрос")
     await expect.poll(holdsWindow).toBe(true)
+    await restart.click()
+    await page.getByRole("dialog", { name: "Сообщение не отправлено" }).getByRole("button", { name: "Отмена" }).click()
     await draft.clear()
     await expect.poll(holdsWindow).toBe(false)
     for (const name of "abcdefg") edit(`src/${name}.ts`)
     await expect.poll(holdsWindow).toBe(true)
 
-    const restart = button("Перезапустить и установить обновление версии 2.0.0")
     const signOut = { click: () => userButton.click().then(() => button("Выйти").click()) }
     for (const [exit, method] of [
       [restart, "installUpdate"],

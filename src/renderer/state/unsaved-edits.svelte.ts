@@ -1,13 +1,18 @@
 // Whether anything on the page has edits that are stored nowhere yet, and the question of the ways out that drop them.
+import { lossOf } from "../kit/modal/loss.ts"
 import { whenChanged } from "./when-changed.svelte.ts"
 
-/** Answers the path of the file that the edits are in, if they are in one. */
-type FileOf = () => string | undefined
+interface Holder {
+  /** Answers the path of the file that the edits are in, if they are in one. */
+  file?: () => string | undefined
+  /** What it holds was written to the agent. */
+  isMessage?: boolean
+}
 
 class UnsavedEdits {
   /** A way out that waits for the user's word. */
   pendingExit = $state.raw<() => void>()
-  readonly #holders = new Set<{ file: FileOf }>()
+  readonly #holders = new Set<Holder>()
 
   get exist() {
     return this.#holders.size > 0
@@ -15,14 +20,17 @@ class UnsavedEdits {
 
   /** Those with unsaved text. */
   get files() {
-    return [...this.#holders].flatMap(({ file }) => file() ?? [])
+    return [...this.#holders].flatMap(({ file }) => file?.() ?? [])
+  }
+
+  get loss() {
+    return lossOf([...this.#holders].map(({ isMessage = false }) => isMessage))
   }
 
   /** Call it while an editor starts: what it holds counts until it goes. */
-  watch(isDirty: () => boolean, file: FileOf = () => undefined) {
+  watch(isDirty: () => boolean, holder: Holder = {}) {
     whenChanged(isDirty, (dirty) => {
       if (!dirty) return
-      const holder = { file }
       this.#holders.add(holder)
       return () => void this.#holders.delete(holder)
     })

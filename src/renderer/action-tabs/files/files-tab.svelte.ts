@@ -21,10 +21,7 @@ export class FilesTabState {
   constructor(props: () => FilesTabProps) {
     this.#props = props
     $effect(() => this.store.joinOtherTabs())
-    unsavedEdits.watch(
-      () => this.store.document.dirty,
-      () => this.editedFile,
-    )
+    unsavedEdits.watch(() => this.store.document.dirty, { file: () => this.editedFile })
     whenChanged(
       () => JSON.stringify([workspaceKey(this.props.workspace), this.props.initialPath]),
       () => this.#followRecord(),

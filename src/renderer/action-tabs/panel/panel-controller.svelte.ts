@@ -3,6 +3,7 @@
 import type { ChatInfo } from "../../../bridge/records/chat.ts"
 import { isUsableWorkspace, sameWorkspace, type WorkspaceTarget } from "../../../bridge/records/workspace.ts"
 import type { ActionTabsPanelProps } from "../../chat/screen/panel-props.ts"
+import { type Loss, lossOf } from "../../kit/modal/loss.ts"
 import { projectForWorkspace, projectNameFromDirectory } from "../../state/app/projects.ts"
 import { createActionTabs } from "../tabs/action-tabs.svelte.ts"
 import type { BrowserOptions } from "../tabs/open-tabs.ts"
@@ -10,7 +11,7 @@ import { type FilesTab, fileTabTitle, type ReviewTab, type TabPlace } from "../t
 
 export class PanelController {
   /** A closing that waits for the user's word, as it would drop unsaved edits. */
-  pendingClose = $state.raw<{ files: string[]; proceed(): void }>()
+  pendingClose = $state.raw<{ loss: Loss; files: string[]; proceed(): void }>()
   readonly #inputs: () => ActionTabsPanelProps
   readonly #dirtyTabIDs = new Set<string>()
   #closedByUser = false
@@ -89,6 +90,6 @@ export class PanelController {
     const dirty = this.store.tabs.filter(({ id }) => closes(id) && this.#dirtyTabIDs.has(id))
     if (dirty.length === 0) return proceed()
     const files = dirty.flatMap((tab) => (tab.kind === "files" && tab.initialPath) || [])
-    this.pendingClose = { files, proceed }
+    this.pendingClose = { loss: lossOf(dirty.map(({ kind }) => kind === "chat")), files, proceed }
   }
 }

@@ -129,6 +129,11 @@ test("the tab is accessible, and in the smallest window its diff has the panel's
   await chat.page.setViewportSize({ width: 760, height: 560 })
   await expect.poll(async () => (await panel.view.boundingBox())!.width).toBeLessThan(400)
   await expect.poll(async () => (await diff().boundingBox())!.width).toBeGreaterThan(340)
+  // Half of a small screen.
+  await chat.page.setViewportSize({ width: 683, height: 560 })
+  await expect.poll(async () => (await panel.view.boundingBox())!.x).toBeLessThan(330)
+  const { x, width } = (await chat.button("Закрыть").boundingBox())!
+  expect(x + width).toBeLessThanOrEqual(683)
   await chat.page.setViewportSize({ width: 1368, height: 860 })
 })
 

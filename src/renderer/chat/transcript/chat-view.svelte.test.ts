@@ -146,7 +146,7 @@ test("a permission stands right after the call that asked, and two cards of one 
     pendingPermissions: [permissionRequest("p", "s", { tool: { messageID: "a", callID: "call" } })],
     replyToPermission,
   })
-  await expect.poll(() => view.container.textContent).toMatch(/(a\.sql\s*\+1\s*[−-]1\s*){2}.*Нужно разрешение.*После/s)
+  await expect.poll(() => view.container.textContent).toMatch(/(a\.sql\s*\+1\s*−1\s*){2}.*Нужно разрешение.*После/s)
   expect(await axeViolations()).toEqual([])
   await button("Отклонить").click()
   expect(replyToPermission).toHaveBeenCalledWith("p", { reply: "reject" })

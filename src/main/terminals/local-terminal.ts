@@ -1,8 +1,9 @@
 // The user's shell in a pseudo-terminal of this machine.
-import { existsSync } from "node:fs"
+import { constants, existsSync } from "node:fs"
+import { access } from "node:fs/promises"
+import { isAbsolute } from "node:path"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { processExists } from "@zodezidez/core/util/process-tree"
-import { which } from "@zodezidez/core/util/which"
 import type { Terminal } from "./contract.ts"
 
 const POWERSHELL_SETUP =
@@ -25,7 +26,12 @@ export async function openLocalTerminal(directory: string): Promise<Terminal> {
   // The module loads a native library, which start-up should not wait for.
   const { spawn } = await import("@zodezidez/core/pty/process")
   const { program, args } = shellCommand(process.platform, process.env, existsSync)
-  if (!which(program)) throw new Error(`Оболочка «${program}» из переменной SHELL не найдена`)
+  // A bare name is looked for on PATH by the system.
+  if (isAbsolute(program)) {
+    await access(program, constants.X_OK).catch((cause) => {
+      throw new Error(`Оболочка «${program}» из переменной SHELL не найдена`, { cause })
+    })
+  }
   const env = { ...childEnvironment(), TERM, FORCE_COLOR: "1" }
   const shell = spawn(program, args, { name: TERM, cwd: directory, env })
 

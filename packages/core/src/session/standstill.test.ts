@@ -30,6 +30,11 @@ const follow = (steps: ReadonlyArray<string>) => {
 const times = (count: number, ...steps: ReadonlyArray<string>) =>
   Array.from({ length: count * steps.length }, (_, index) => steps[index % steps.length]!.replaceAll("#", `${index}`))
 const letters = [..."abcdefghijklmnopqrstuvwxyz"]
+/** The letters in another order each time. */
+const orders = Array.from({ length: 100 }, (_, index) => {
+  const place = (letter: string) => ((index + 1) * letter.charCodeAt(0) ** 2) % 101
+  return letters.toSorted((a, b) => place(a) - place(b))
+})
 
 describe("a turn gets nowhere that", () => {
   it.each<readonly [what: string, steps: ReadonlyArray<string>, stuck: number, asked: number | undefined]>([
@@ -38,7 +43,15 @@ describe("a turn gets nowhere that", () => {
     ["repeats a long round", times(20, ...letters.map((name) => `${name}=x`)), 61, 58],
     ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 15],
     ["watches a build that hangs", [...times(30, "build=#%"), ...times(20, "build=30%")], 41, 38],
-    ["watches what goes up and down", times(200, "load=#.5%"), 120, 114],
+    ["watches what goes up and down", times(200, "load=#.5%"), 110, 107],
+    ["finds the same in another order", orders.map((order) => `find=${order}`), 11, 8],
+    ["finds another part of the same", orders.map((order) => `find=${order.slice(13)}`), 12, 9],
+    [
+      "runs tests that only tell of some how long they took",
+      orders.map((order) => `test=${order.map((name, place) => (place % 2 ? name : `${name}(1ms)`))}`),
+      13,
+      10,
+    ],
     ["only fails, however it tries", times(60, "read#"), 40, undefined],
     ["only invents tools", times(20, "!tool#"), 10, undefined],
     ["waits all night for what never comes", times(600, "build=busy @60"), 574, 402],
@@ -63,6 +76,9 @@ describe("a turn gets somewhere that", () => {
     ["looks in many places", times(30, "read#")],
     ["reads and changes one numbered file after the other", times(400, "read#=old", "edit#=ok >page#")],
     ["turns one page after another", letters.map((page) => `next=${page}`)],
+    ["watches the end of a log", letters.map((_, index) => `log=${letters.slice(index, index + 5)}`)],
+    ["watches jobs end", letters.map((_, index) => `jobs=${letters.slice(index)}`)],
+    ["watches a build beside a spinner", letters.map((name, index) => `build=${name},${"|/-"[index % 3]}`)],
     ["fails a few times, and then does not", times(5, "edit#", "edit#", "edit#", "edit#", "read=x", "edit#=ok")],
   ])("%s", (_, steps) => expect(follow(steps)).toEqual({}))
 })

@@ -18,12 +18,15 @@ export interface Call {
   readonly seconds?: number
 }
 
+/** In any order of its lines: what searches or tests side by side tells of each file when it is done. */
 interface Outcome {
   readonly whole: string
   /** Without the durations, times and counts, which differ each time; "12 %" and "3/40" tell how far a build has come. */
   readonly words: string
   /** The same also without those of the input, such as an attempt's number. */
   readonly kind: string
+  /** Marks of the single lines. They are numbers, since a turn keeps them all. */
+  readonly lines: ReadonlyArray<number>
 }
 
 /** The user has let a repeated call go on. */
@@ -76,6 +79,12 @@ const plain = (_: string, value: unknown) => {
 const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
 const sharesIn = (text: string) => text.match(/[\d.,]{1,9}\s?(?:%|\/\s?\d)/g) ?? []
 
+/** Gives each item of a list its line, also where all are on one, as in JSON. */
+const itemize = (output: string) => output.replace(/\\n|":"|,(?!\d)/g, "\n")
+const linesOf = (text: string) => text.replace(/[^\S\n]+|["{}[\]\\]+/g, "").split("\n")
+const markOf = (line: string) => Number.parseInt(Hash.checksum(line) ?? "0", 36)
+const inAnyOrder = (texts: ReadonlyArray<string>) => texts.toSorted().join("\n")
+
 /** `output` is left out where the call has failed. */
 export const callOf = (tool: string, input: unknown, output?: string): Call => {
   // What a model says of its call is new each time, too.
@@ -83,14 +92,16 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
   const text = `${tool} ${JSON.stringify(given, plain)}`
   const request = Hash.fast(text)
   if (output === undefined) return { request }
-  const words = withoutNumbers(output)
-  const [whole, kind] = [`${request} ${output}`, `${withoutNumbers(text)} ${words}`]
+  const items = itemize(output)
+  const [lines, words] = [linesOf(items), linesOf(withoutNumbers(items))]
+  const shares = lines.map(sharesIn)
   return {
     request,
     outcome: {
-      whole: Hash.fast(whole),
-      words: Hash.fast(`${request} ${words} ${sharesIn(output)}`),
-      kind: Hash.fast(kind),
+      whole: Hash.fast(`${request} ${inAnyOrder(lines)}`),
+      words: Hash.fast(`${request} ${inAnyOrder([...words, ...shares.flat()])}`),
+      kind: Hash.fast(`${withoutNumbers(text)} ${inAnyOrder(words)}`),
+      lines: words.map((line, index) => markOf(`${line}${shares[index]}`)),
     },
   }
 }
@@ -119,11 +130,35 @@ class Streak {
   }
 }
 
+interface Result extends Outcome {
+  readonly request: string
+}
+
+/** The lines that calls have shown. */
+class Shown {
+  readonly #before = new Set<number>()
+  readonly #last = new Map<string, ReadonlyArray<number>>()
+
+  add({ request, lines }: Result) {
+    for (const line of this.#last.get(request) ?? []) this.#before.add(line)
+    this.#last.set(request, lines)
+  }
+
+  /** When another part of a long list is shown each time, more lines come back than are new. */
+  hasNews({ request, lines }: Result) {
+    const last = this.#last.get(request)
+    if (!last) return true
+    const changed = new Set(lines).difference(new Set(last))
+    return changed.intersection(this.#before).size <= changed.size / 2
+  }
+}
+
 /** The latest steps that have brought nothing new. */
 const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
   const [tried, worked] = [new Set<string>(), new Set<string>()]
   // After a call that is made for the first time, all others may come to something else.
   const [seen, seenWords] = [new Set<string>(), new Set<string>()]
+  let shown = new Shown()
   let works = 0
   let idle = new Streak()
   for (const step of steps) {
@@ -132,17 +167,20 @@ const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
     if (done.some(({ request }) => !worked.has(request))) {
       seen.clear()
       seenWords.clear()
+      shown = new Shown()
       works = 0
     }
-    const isNew = seenWords.size + works < CHANGES && (isWork || done.some(({ words }) => !seenWords.has(words)))
-    const isCounting = done.some(({ whole }) => !seen.has(whole))
+    const hasNews = done.some((result) => !seenWords.has(result.words) && shown.hasNews(result))
+    const isNew = seenWords.size + works < CHANGES && (isWork || hasNews)
+    const isCounting = done.some(({ whole, words }) => seenWords.has(words) && !seen.has(whole))
     const isTry = calls.some(({ request, isInvalid }) => !isInvalid && !tried.has(request))
     if (isWork) works++
     for (const { request } of calls) tried.add(request)
-    for (const { request, whole, words } of done) {
-      worked.add(request)
-      seen.add(whole)
-      seenWords.add(words)
+    for (const result of done) {
+      worked.add(result.request)
+      seen.add(result.whole)
+      seenWords.add(result.words)
+      shown.add(result)
     }
     if (isNew || consent === "once") idle = new Streak()
     else idle.add(step, (isCounting ? 0.5 : 1) * (isTry ? TRY_WEIGHT : 1) * (consent === "always" ? 0.1 : 1))

@@ -127,10 +127,12 @@ describe("prompts", () => {
 
   it.each([
     ["makes the same call again and again", () => ({ tool: "read", input: { path: "a.txt" } }), 11, "nothing new"],
+    ["asks for a few of many", () => ({ tool: "glob", input: { pattern: "b.txt", limit: 9 } }), 11, "nothing new"],
     ["calls ever new tools that there are not", (index: number) => ({ tool: `fly${index}`, input: {} }), 10, "failed"],
     ["fails in ever new ways", (index: number) => ({ tool: "read", input: { path: `no${index}` } }), 40, "failed"],
   ])("stops a model that %s", async (_, call, requests, reason) => {
-    const session = await start({ files: { "a.txt": "apple" } })
+    const names = ["a.txt", ...[..."abcdefghijklmnopqrstuvwxyz"].map((name) => `${name}/b.txt`)]
+    const session = await start({ files: Object.fromEntries(names.map((name) => [name, "apple"])) })
     session.script(...Array.from({ length: 50 }, (_, index) => [call(index)]))
     const message = expect.stringContaining(reason)
     expect(await session.say("Go")).toMatchObject({ content: [], finish: "error", error: { message } })

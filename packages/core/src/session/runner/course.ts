@@ -1,6 +1,7 @@
 // Follows a turn's steps through a session's messages, for the judge of whether they still get anywhere.
 import type * as SessionMessage from "@zodezidez/schema/session-message"
 import { DateTime } from "effect"
+import { capped, MAX_RESULTS } from "../../tool/built-in/search-root.ts"
 import { UNKNOWN_TOOL } from "../../tool/registry.ts"
 import { type Course, callOf, isStandstill } from "../standstill.ts"
 
@@ -12,9 +13,17 @@ const toolsOf = ({ content }: SessionMessage.Assistant) => content.filter((item)
 const secondsOf = ({ name, time: { ran, completed } }: Tool) =>
   name === "bash" && ran && completed ? (DateTime.toEpochMillis(completed) - DateTime.toEpochMillis(ran)) / 1000 : 0
 
+/** As the model reads it: the records behind a long list of results can be megabytes. */
+const outputOf = ({ input, content, structured }: SessionMessage.ToolStateCompleted) => {
+  const { value: results } = structured
+  // Of too many results, a search gives others each time.
+  if (Array.isArray(results) && results.length >= capped(Number(input.limit ?? MAX_RESULTS))) return ""
+  return JSON.stringify(content.length > 0 ? content : structured)
+}
+
 const toCall = (tool: Tool) => {
   const { name, state } = tool
-  const output = state.status === "completed" ? JSON.stringify([state.content, state.structured]) : undefined
+  const output = state.status === "completed" ? outputOf(state) : undefined
   const isInvalid = state.status === "error" && state.error.message.startsWith(UNKNOWN_TOOL)
   return { ...callOf(name, state.input, output), isInvalid, seconds: secondsOf(tool) }
 }

@@ -10,6 +10,7 @@ import { INVALID_TOOL } from "../llm/middleware.ts"
 import type * as Session from "../session.ts"
 
 const LOOP = "doom_loop"
+const SEARCHES: ReadonlySet<string> = new Set(["glob", "grep"])
 
 type Input = Readonly<Record<string, unknown>>
 
@@ -20,8 +21,11 @@ interface Services {
 }
 
 /** What comes of a call. That of a subagent names its session, which is new each time. */
-const outputOf = ({ output, metadata }: SessionV1.ToolStateCompleted) =>
-  typeof metadata.sessionId === "string" ? output.replace(metadata.sessionId, "") : output
+const outputOf = (tool: string, { output, metadata }: SessionV1.ToolStateCompleted) => {
+  // Of too many results, a search gives others each time.
+  if (SEARCHES.has(tool) && metadata.truncated === true) return ""
+  return typeof metadata.sessionId === "string" ? output.replace(metadata.sessionId, "") : output
+}
 
 /** The calls of a step as the judge of its turn compares them. Those that have not begun yet are left out. */
 export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
@@ -30,7 +34,7 @@ export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
     const { tool, state } = part
     const isInvalid = tool === INVALID_TOOL
     const hasWorked = state.status === "completed" && !isInvalid
-    const call = callOf(tool, state.input, hasWorked ? outputOf(state) : undefined)
+    const call = callOf(tool, state.input, hasWorked ? outputOf(tool, state) : undefined)
     // A subagent's standstill is its caller's too.
     const isStandstill = state.status === "error" && state.metadata?.isStandstill === true
     const seconds = tool === SHELL && "end" in state.time ? (state.time.end - state.time.start) / 1000 : 0

@@ -300,9 +300,18 @@ export interface PromptRequest {
   providerID: string
   reasoningEffort?: string
   agentID?: string
-  /** Comes back in "assistant-start". */
+  /** Comes back in "assistant-start", and names the run to "agent:abort". */
   clientRunID?: string
 }
+
+export interface TakenPrompt {
+  sessionID: string
+  /** The run was stopped before the agent heard of it. The prompt is in the chat, and no event of a run follows. */
+  isStopped?: true
+}
+
+/** The name that the page gave the run when it started it. A new chat may have no session yet. */
+export type RunRequest = SessionRef & { clientRunID?: string }
 
 export type MessagePageRequest = SessionRef & { before?: string }
 export type SummarizeRequest = SessionRef & ModelRef & { contextWindow?: number }

@@ -13,7 +13,7 @@ test.each([
   ["getGitReview", [project], [workspace]],
   ["unsubscribeEvents", [], []],
   ["commitGitChanges", [{ workspace: project, message: "m" }], [{ workspace, message: "m" }]],
-  ["abortPrompt", [listedChat], [chat]],
+  ["getRunStatus", [listedChat], [chat]],
   ["listProjectFiles", [project, ""], [{ workspace }]],
   ["readProjectFile", [project, "a", false], [{ workspace, path: "a" }]],
   ["readProjectFile", [project, "a", true], [{ workspace, path: "a", confirmed: true }]],

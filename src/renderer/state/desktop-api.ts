@@ -94,6 +94,8 @@ const packed = {
     bridge().revertChatMessage(inChat(chat, { messageID, ...(partID && { partID }) })),
   deleteChatMessage: (chat: SessionRef, messageID: string) => bridge().deleteChatMessage(inChat(chat, { messageID })),
   summarizeSession: (chat: SessionRef, model: ModelRef) => bridge().summarizeSession(inChat(chat, model)),
+  resumeSession: (chat: SessionRef, clientRunID: string) => bridge().resumeSession(inChat(chat, { clientRunID })),
+  abortPrompt: (chat: SessionRef, clientRunID: string) => bridge().abortPrompt(inChat(chat, { clientRunID })),
   renameChat: (chat: SessionRef, title: string) => bridge().renameChat(toSessionRef(chat), title),
   captureBrowserScreenshot: (viewID: number, crop?: BrowserRect) =>
     bridge().captureBrowserScreenshot(viewID, crop && { x: crop.x, y: crop.y, width: crop.width, height: crop.height }),
@@ -134,7 +136,7 @@ export const desktopApi = {
   ),
   ...ofChat(
     "setActiveChatSession", "listChildSessions", "getChatParentID", "getChatContextUsage", "deleteChat",
-    "resumeSession", "abortPrompt", "getRunStatus",
+    "getRunStatus",
   ),
   ...packed,
 } satisfies Record<keyof DesktopBridge, unknown>

@@ -21,7 +21,8 @@ export const make = Effect.gen(function* () {
   /** Nothing runs in an instance that is not up. */
   const stopIn = Effect.fnUntraced(function* (directory: string, ids: ReadonlyArray<SessionID>) {
     const instance = yield* instances.running(directory)
-    if (instance) yield* Effect.provideService(Effect.forEach(ids, prompts.cancel), InstanceRef, instance)
+    const stop = Effect.forEach(ids, (id) => prompts.cancel(id))
+    if (instance) yield* Effect.provideService(stop, InstanceRef, instance)
   })
 
   return {

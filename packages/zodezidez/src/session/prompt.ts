@@ -52,10 +52,13 @@ export * from "./prompt-input.ts"
 export interface Interface {
   /** Stores the prompt and gives the session's last answer, once everything that was asked has one. */
   readonly prompt: (input: PromptInput) => Effect.Effect<V1.WithParts, Image.Failure>
-  /** Goes on with whatever has no answer yet, and gives the last one. */
-  readonly loop: (input: LoopInput) => Effect.Effect<V1.WithParts>
-  /** Stops the session's work and that of its subagents. Who waits gets the answer as far as it came. */
-  readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  /** Goes on with whatever has no answer yet, and gives the last one. `unlessStopped` is that of the run states. */
+  readonly loop: (input: LoopInput, unlessStopped: Effect.Effect<void>) => Effect.Effect<V1.WithParts>
+  /**
+   * Stops the session's work and that of its subagents. Who waits gets the answer as far as it came. `run` names work that
+   * may still be on its way.
+   */
+  readonly cancel: (sessionID: SessionID, run?: string) => Effect.Effect<void>
   /** Runs a command line of the user, which ends with its caller. */
   readonly shell: (input: ShellInput) => Effect.Effect<V1.WithParts, SessionBusyError>
   /** Runs a slash command. */
@@ -82,14 +85,17 @@ const make = Effect.gen(function* () {
   })
   const work = yield* Work.make(choice, ops)
 
-  const cancel = Effect.fn("SessionPrompt.cancel")(function* (sessionID: SessionID) {
+  const cancel = Effect.fn("SessionPrompt.cancel")(function* (sessionID: SessionID, run?: string) {
     yield* Effect.logInfo("cancel", { "session.id": sessionID })
-    yield* runs.cancel(sessionID)
+    yield* runs.cancel(sessionID, run)
   })
 
-  const loop = Effect.fn("SessionPrompt.loop")(({ sessionID }: LoopInput) =>
-    runs.ensureRunning(sessionID, work.lastAssistant(sessionID), work.run(sessionID)),
-  )
+  const loop = Effect.fn("SessionPrompt.loop")(({ sessionID }: LoopInput, unlessStopped: Effect.Effect<void>) => {
+    const run = work.run(sessionID)
+    return runs.ensureRunning(sessionID, work.lastAssistant(sessionID), (reading) =>
+      run(Effect.andThen(reading, unlessStopped)),
+    )
+  })
 
   /** What the session shows as its own follows its latest prompt. */
   const follow = Effect.fnUntraced(function* (session: Session.Info, { agent, model, time }: V1.User) {
@@ -130,17 +136,22 @@ const make = Effect.gen(function* () {
     return stored
   }, Effect.uninterruptible)
 
-  const submit = Effect.fn("SessionPrompt.prompt")(function* (input: PromptInput, origin: UserMessage.Origin) {
+  const submit = Effect.fn("SessionPrompt.prompt")(function* (
+    input: PromptInput,
+    origin: UserMessage.Origin,
+    asked?: Effect.Effect<void>,
+  ) {
     const { sessionID, noReply } = input
+    const unlessStopped = asked ?? (yield* runs.unlessStopped(sessionID))
     yield* Effect.orDie(sessions.get(sessionID))
     const draft = yield* messages.create(input, origin)
     const stored = yield* withSessionLock(sessionID)(store(input, draft))
-    return noReply ? stored : yield* loop({ sessionID })
+    return noReply ? stored : yield* loop({ sessionID }, unlessStopped)
   })
   const prompt: Interface["prompt"] = (input) => submit(input, { isFromModel: false })
 
   const runShell = yield* UserShell.make(choice)
-  const command = yield* CommandRun.make(choice, { prompt, resolvePromptParts })
+  const runCommand = yield* CommandRun.make(choice, resolvePromptParts)
 
   return Service.of({
     prompt,
@@ -151,7 +162,10 @@ const make = Effect.gen(function* () {
       const ready = Latch.makeUnsafe()
       return yield* runs.startShell(sessionID, work.lastAssistant(sessionID), runShell(input, ready), ready)
     }),
-    command,
+    command: Effect.fn("SessionPrompt.command")(function* (input) {
+      const unlessStopped = yield* runs.unlessStopped(input.sessionID)
+      return yield* runCommand(input, (prompt) => submit(prompt, { isFromModel: false }, unlessStopped))
+    }),
     resolvePromptParts: (template) => resolvePromptParts(template),
   })
 })

@@ -27,8 +27,16 @@ export interface Interface {
     work: Effect.Effect<WithParts>,
     ready?: Latch.Latch,
   ) => Effect.Effect<WithParts, SessionBusyError>
-  /** Stops the session's subagents and its own work, and comes back when they have stopped. */
-  readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  /**
+   * Stops the session's subagents and its own work, and comes back when they have stopped. `run` names what is to end: it
+   * may still be on its way.
+   */
+  readonly cancel: (sessionID: SessionID, run?: string) => Effect.Effect<void>
+  /**
+   * Taken when work is asked for, which may begin much later. What it gives ends that work if the session has been
+   * cancelled since, or the run of that name before it came.
+   */
+  readonly unlessStopped: (sessionID: SessionID, run?: string) => Effect.Effect<Effect.Effect<void>>
   readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, SessionBusyError>
 }
 
@@ -68,7 +76,9 @@ const make = Effect.gen(function* () {
           Effect.provideService(InstanceRef, instance),
         ),
       )
-      return { tasks, runners }
+      /** The latest stop of each session, with the last name that was given for one. */
+      const stops = new Map<SessionID, { readonly run: string | undefined }>()
+      return { tasks, runners, stops }
     }),
   )
 
@@ -103,9 +113,22 @@ const make = Effect.gen(function* () {
       (shell, sessionID) => Effect.mapError(shell, () => new SessionBusyError({ sessionID })),
     ),
 
-    cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+    unlessStopped: Effect.fn("SessionRunState.unlessStopped")(function* (sessionID, run) {
+      const { stops } = yield* InstanceState.get(state)
+      const before = stops.get(sessionID)
+      return Effect.suspend(() => {
+        const stop = stops.get(sessionID)
+        return stop !== before || (run !== undefined && run === stop?.run) ? Effect.interrupt : Effect.void
+      })
+    }),
+
+    cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID, run) {
+      const { stops } = yield* InstanceState.get(state)
+      stops.set(sessionID, { run: run ?? stops.get(sessionID)?.run })
       const current = yield* existing(sessionID)
-      const stop = current?.busy ? current.cancel : status.set(sessionID, { type: "idle" })
+      // A run that is still on its way announces its end itself: whoever waits for that must not go on before.
+      const announceIdle = run === undefined ? status.set(sessionID, { type: "idle" }) : Effect.void
+      const stop = current?.busy ? current.cancel : announceIdle
       // At once: a loop that hears of the end of its subagents would go on with it.
       yield* Effect.all([stop, cancelBackgroundJobs(sessionID)], { concurrency: "unbounded", discard: true })
     }, Effect.uninterruptible),

@@ -14,6 +14,8 @@ export interface Prompt extends ModelRef {
   readonly stagedDocuments: readonly StagedDocument[]
   readonly reasoningEffort?: string | undefined
   readonly agentID?: string | undefined
+  /** The prompt is only stored. */
+  readonly noReply: boolean
 }
 
 function promptParts({ prompt, attachments, stagedDocuments }: Prompt) {
@@ -25,18 +27,27 @@ function promptParts({ prompt, attachments, stagedDocuments }: Prompt) {
   ]
 }
 
+/** By its name the server can stop a run whichever of the two requests comes first. */
+interface RunAddress extends SessionAddress {
+  /** Empty for a run that nobody has named. */
+  readonly run: string
+}
+
+const queryOf = ({ directory, run }: RunAddress) => ({ directory, run: run || undefined })
+
 /** Ends when the server has taken the prompt; the run goes on. */
-export function promptSession(server: ServerAddress, { sessionID, directory }: SessionAddress, prompt: Prompt) {
+export function promptSession(server: ServerAddress, address: RunAddress, prompt: Prompt) {
   const { messageID, providerID, modelID, reasoningEffort: variant, agentID: agent } = prompt
-  return requestAcceptance(server, sessionPath(sessionID, "/prompt_async"), {
+  const noReply = prompt.noReply || undefined
+  return requestAcceptance(server, sessionPath(address.sessionID, "/prompt_async"), {
     method: "POST",
-    query: { directory },
-    body: { messageID, model: { providerID, modelID }, variant, agent, parts: promptParts(prompt) },
+    query: queryOf(address),
+    body: { messageID, model: { providerID, modelID }, variant, agent, noReply, parts: promptParts(prompt) },
   })
 }
 
-export const resumeSession = (server: ServerAddress, { sessionID, directory }: SessionAddress) =>
-  requestAcceptance(server, sessionPath(sessionID, "/resume"), { method: "POST", query: { directory } })
+export const resumeSession = (server: ServerAddress, address: RunAddress) =>
+  requestAcceptance(server, sessionPath(address.sessionID, "/resume"), { method: "POST", query: queryOf(address) })
 
 /** Ends only when the compaction has, however long that takes. */
 export async function summarizeSession(
@@ -51,14 +62,14 @@ export async function summarizeSession(
 
 export async function abortSession(
   server: ServerAddress,
-  { sessionID, directory }: SessionAddress,
+  address: RunAddress,
   writeDiagnostic: WriteDiagnostic,
 ): Promise<boolean> {
-  const record = { event: "agent", directoryFingerprint: diagnosticDirectoryFingerprint(directory) } as const
+  const record = { event: "agent", directoryFingerprint: diagnosticDirectoryFingerprint(address.directory) } as const
   writeDiagnostic({ ...record, code: "abort-sent" })
-  const confirmed = await requestFlag(server, sessionPath(sessionID, "/abort"), {
+  const confirmed = await requestFlag(server, sessionPath(address.sessionID, "/abort"), {
     method: "POST",
-    query: { directory },
+    query: queryOf(address),
     signal: AbortSignal.timeout(ABORT_REQUEST_TIMEOUT_MS),
   })
   writeDiagnostic({ ...record, code: "abort-completed" })

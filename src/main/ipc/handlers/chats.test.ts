@@ -4,12 +4,13 @@ import { temporaryFolder } from "@zodezidez/core/testing/git-repository"
 import { describe, expect, it } from "vitest"
 import type { ChatOverview } from "../../../bridge/records/chat.ts"
 import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
-import { frame, type ScriptedRequest } from "../../chat/testing/scripted-server.ts"
+import { frame, type ScriptedAnswer, type ScriptedRequest } from "../../chat/testing/scripted-server.ts"
 import { localFileSteps } from "../../config-files/file-steps.ts"
 import { startChatHost } from "../../testing/chat.ts"
 
 const prompt = { messageID: "msg_1", prompt: "Привет", modelID: "m", providerID: "p" }
 const PROMPT = "POST /session/ses_1/prompt_async"
+const ABORT = "POST /session/ses_1/abort"
 const SESSIONS = "GET /experimental/session"
 
 describe("a request is refused before any server is asked", () => {
@@ -74,6 +75,49 @@ describe("a prompt", () => {
     account.isRefused = isRefused
     await expect(page.request("agent:send", { ...prompt, ...chat })).rejects.toThrow("Нет")
     expect(state.token).toBe(token)
+  })
+})
+
+describe("a stop that comes while its run is being started", () => {
+  const run = { clientRunID: "run" }
+
+  /** Stops a new chat's run while the server thinks about one request. */
+  async function stopDuring(route: string, answer: ScriptedAnswer) {
+    const { page, workspace, server } = await startChatHost()
+    const answering = Promise.withResolvers<ScriptedAnswer>()
+    Object.assign(server.routes, { "POST /session": { body: { id: "ses_1" } }, [PROMPT]: { status: 204 } })
+    Object.assign(server.routes, { [ABORT]: { body: true }, [route]: () => answering.promise })
+    const sent = page.request("agent:send", { ...prompt, ...run, workspace })
+    await expect.poll(() => server.asked(route)).toHaveLength(1)
+    const stopped = page.request("agent:abort", { ...run, workspace, sessionID: "" })
+    if (route === PROMPT) await stopped
+    answering.resolve(answer)
+    return { server, answers: await Promise.allSettled([sent, stopped]) }
+  }
+
+  it("has the prompt stored and nothing begun, before the prompt is posted", async () => {
+    const { server, answers } = await stopDuring("POST /session", { body: { id: "ses_1" } })
+    expect(answers).toMatchObject([{ value: { sessionID: "ses_1", isStopped: true } }, { value: true }])
+    expect([server.asked(PROMPT), server.asked(ABORT)]).toMatchObject([[{ body: { noReply: true } }], []])
+  })
+
+  it("names the run to the server, from then on", async () => {
+    const { server, answers } = await stopDuring(PROMPT, { status: 204 })
+    expect(answers).toEqual([{ sessionID: "ses_1" }, true].map((value) => ({ status: "fulfilled", value })))
+    for (const route of [PROMPT, ABORT]) expect(server.asked(route)).toMatchObject([{ query: { run: "run" } }])
+  })
+
+  it("does not wait for a server", async () => {
+    const workspace = { kind: "ssh", workspaceID: "w" }
+    const { page } = await startChatHost({
+      workspace: async () => ({ ...workspace, directory: "/p", remotePath: "/p" }) as unknown as SshWorkspaceView,
+      fileSteps: async () => localFileSteps,
+      server: () => new Promise(() => {}),
+    })
+    const sent = page.request("agent:send", { ...prompt, ...run, workspace })
+    const stopped = page.request("agent:abort", { ...run, workspace, sessionID: "" })
+    const answers = await Promise.allSettled([sent, stopped])
+    expect(answers).toMatchObject([{ reason: { message: "Aborted" } }, { value: true }])
   })
 })
 

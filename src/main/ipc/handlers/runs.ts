@@ -13,8 +13,9 @@ import type { SshWorkspaceService } from "../../ssh/contract.ts"
 import { isUnauthorized } from "../../util/http-error.ts"
 import type { Handlers, RequestContext } from "../handler.ts"
 import { promptRequest } from "../requests/agent.ts"
-import { refuse } from "../requests/input.ts"
+import { recordInput, refuse, textInput } from "../requests/input.ts"
 import { sessionRequest, workspaceRef } from "../requests/workspace.ts"
+import { RunStart } from "../run-start.ts"
 import type { Servers } from "../servers.ts"
 import type { Workspaces } from "../workspaces.ts"
 
@@ -28,8 +29,18 @@ interface Needs {
   readonly writeDiagnostic: WriteDiagnostic
 }
 
+const runName = (value: unknown) => textInput(recordInput(value).clientRunID)
+
 export function runHandlers(needs: Needs) {
   const { workspaces, servers, sshWorkspaces, relay, approvalModes, notifications, writeDiagnostic } = needs
+  /** By name. They are kept: a page may stop a run before it has heard of its chat. */
+  const starts = new Map<string, RunStart>()
+
+  function beginStart(name: string) {
+    const start = new RunStart(name)
+    if (name) starts.set(name, start)
+    return start
+  }
 
   /** For the user's own prompt. */
   async function workingProject(value: unknown): Promise<ProjectFolder> {
@@ -52,9 +63,10 @@ export function runHandlers(needs: Needs) {
   }
 
   /** The page hears of the run before the server does, so that no event of the run can come first. */
-  async function startRun({ page }: RequestContext, chat: SessionRef, clientRunID: string, post: () => Promise<void>) {
-    send(page, { type: "assistant-start", ...chat, ...(clientRunID && { clientRunID }) })
-    notifications.trackRunCompletion(page, chat)
+  async function startRun({ page }: RequestContext, start: RunStart, chat: SessionRef, post: () => Promise<void>) {
+    send(page, { type: "assistant-start", ...chat, ...(start.name && { clientRunID: start.name }) })
+    if (!start.isStopped) notifications.trackRunCompletion(page, chat)
+    start.chat = chat
     try {
       await post()
     } catch (error) {
@@ -66,36 +78,43 @@ export function runHandlers(needs: Needs) {
   return {
     "agent:send": async (context, value) => {
       const request = promptRequest(value)
-      const project = await workingProject(request.workspace)
+      const start = beginStart(request.clientRunID)
+      const project = await start.unlessStopped(workingProject(request.workspace))
       const { workspace, directory } = project
       if (!request.modelID || !request.providerID) refuse("Выберите модель")
-      const server = await servers.ensureServer(context, workspace)
+      const server = await start.unlessStopped(servers.ensureServer(context, workspace))
       return signingOutAfter401(async () => {
         const sessionID = request.sessionID || (await approvalModes.createChat(server, project, request.title))
         await approvalModes.prepareChat(server, project, sessionID)
-        const post = () => promptSession(server, { sessionID, directory }, request)
-        await startRun(context, { workspace, sessionID }, request.clientRunID, post)
-        return { sessionID }
+        const { name: run, isStopped } = start
+        const post = () => promptSession(server, { sessionID, directory, run }, { ...request, noReply: isStopped })
+        await startRun(context, start, { workspace, sessionID }, post)
+        return { sessionID, ...(isStopped && { isStopped }) }
       })
     },
     "agent:resume": async (context, value) => {
       const chat = sessionRequest(value)
-      const project = await workingProject(chat.workspace)
-      const server = await servers.serverForSession(context, chat)
-      const post = () => resumeSession(server, { sessionID: chat.sessionID, directory: project.directory })
+      const start = beginStart(runName(value))
+      const project = await start.unlessStopped(workingProject(chat.workspace))
+      const server = await start.unlessStopped(servers.serverForSession(context, chat))
+      const address = { sessionID: chat.sessionID, directory: project.directory, run: start.name }
       await signingOutAfter401(async () => {
-        await approvalModes.prepareChat(server, project, chat.sessionID)
-        await startRun(context, chat, "", post)
+        await start.unlessStopped(approvalModes.prepareChat(server, project, chat.sessionID))
+        await startRun(context, start, chat, () => resumeSession(server, address))
       })
     },
     "agent:abort": async (context, value) => {
-      const chat = sessionRequest(value)
+      const run = runName(value)
+      const start = starts.get(run)
+      start?.stop()
+      if (start?.isStopped) return true
+      const chat = start?.chat ?? sessionRequest(value)
       const { workspace, directory } = await workspaces.resolve(chat.workspace)
       const webContentsID = context.page.id
       writeDiagnostic({ event: "agent", code: "abort-requested", ...diagnosticWorkspace(workspace), webContentsID })
       notifications.cancelRunCompletion(context.page, chat)
       const server = await servers.serverForSession(context, chat)
-      return abortSession(server, { sessionID: chat.sessionID, directory }, writeDiagnostic)
+      return abortSession(server, { sessionID: chat.sessionID, directory, run }, writeDiagnostic)
     },
 
     "agent:status": async (context, value) => {

@@ -37,15 +37,18 @@ describe("a typed prompt is not lost", () => {
     expect(texts()).toEqual(["Вопрос", "Ответ", "Потерянный", "Следующий", "Готово"])
   })
 
-  test("when its send fails after the user has left the chat", async () => {
+  test.each([
+    ["fails", "Нет связи", ["Нет связи"]],
+    ["is stopped", "Aborted", []],
+  ])("when its send %s after the user has left the chat", async (_how, message, told) => {
     const { desktop, chat, errors, submit, open } = await openChatSession()
     const send = Promise.withResolvers<never>()
     desktop.script({ sendPrompt: () => send.promise })
     const submitted = submit("Важное")
     await open("b")
-    send.reject(new Error("Нет связи"))
+    send.reject(new Error(message))
     await submitted
-    expect([chat.prompt, errors]).toEqual(["Важное", ["Нет связи"]])
+    expect([chat.prompt, errors]).toEqual(["Важное", told])
   })
 
   test.each(["another chat", "a new chat"])("when its send has failed and the user goes to %s", async (where) => {
@@ -137,15 +140,59 @@ describe("a typed prompt is not lost", () => {
 })
 
 describe("a run ends", () => {
-  test("when its send fails after a stop and the server is idle", async () => {
+  test.each(["an idle chat", "a new chat"])("when its send in %s fails after a stop", async (where) => {
     const { desktop, chat, errors, submit } = await openChatSession()
+    if (where === "a new chat") chat.reset()
     const send = Promise.withResolvers<never>()
-    desktop.script({ sendPrompt: () => send.promise, abortPrompt: () => true })
+    const getRunStatus = ({ sessionID }: { sessionID: string }) => (sessionID ? "idle" : failWith("Нет чата")())
+    desktop.script({ sendPrompt: () => send.promise, abortPrompt: () => true, getRunStatus })
     const submitted = submit("Начни")
-    await chat.stopRun()
-    send.reject(new Error("Aborted"))
+    expect([await chat.stopRun(), await chat.stopRun()]).toEqual([true, false])
+    send.reject(new Error("Нет связи"))
     await submitted
     expect([chat.running, errors, chat.messages]).toMatchObject([false, [], [{ source: "local" }]])
+    const { clientRunID } = desktop.calls("sendPrompt")[0]![0]
+    expect(desktop.calls("abortPrompt")).toMatchObject([[{ clientRunID }]])
+  })
+
+  test("when it was stopped before the agent heard of it, and can be resumed", async () => {
+    const { desktop, chat, errors, submit, texts } = await openChatSession(turn())
+    const play = vi.spyOn(HTMLMediaElement.prototype, "play").mockResolvedValue()
+    desktop.script({
+      sendPrompt({ messageID, prompt }) {
+        desktop.host.histories.a!.push(userMessage(messageID, prompt))
+        return { sessionID: "a", isStopped: true }
+      },
+    })
+    expect(await submit("Начни")).toBe(true)
+    await answered()
+    expect([chat.running, chat.canResumeTask, errors, texts()]).toEqual([false, true, [], ["Вопрос", "Ответ", "Начни"]])
+    expect(play).not.toHaveBeenCalled()
+  })
+
+  test("while its stop is not answered yet: nothing follows that the stop could hit", async () => {
+    const { desktop, chat, agent, submit, sent } = await openChatSession()
+    desktop.script({ abortPrompt: () => true })
+    const release = desktop.hold("abortPrompt")
+    await submit("Начни")
+    await submit("В очереди")
+    chat.prompt = "Срочно"
+    const steered = chat.steer()
+    await answered()
+    agent.say("Готово")
+    agent.finish()
+    await answered()
+    expect(sent()).toEqual(["Начни"])
+    release()
+    await steered
+    await answered()
+    expect(sent()).toEqual(["Начни", "Срочно"])
+
+    await chat.stopRun()
+    agent.say("Готово")
+    agent.finish()
+    await answered()
+    expect([sent().length, chat.queuedMessages.length]).toEqual([2, 1])
   })
 
   test("without a history: no step stays pending, late text is dropped, a late history is taken", async () => {

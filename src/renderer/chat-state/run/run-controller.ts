@@ -23,6 +23,8 @@ export class RunController {
   readonly ending: RunEnding
   readonly #parts: RunParts
   #steerRequest: SteerRequest | undefined
+  /** The latest stop. Once it is answered, it can't hit a run that follows. */
+  #stop: Promise<boolean> | undefined
   /** The queued prompts that go out as soon as the chat has been taken back; absent while it is not being. */
   #held: string[] | undefined
 
@@ -99,17 +101,27 @@ export class RunController {
 
   /** True when the stop was confirmed. The run stays running until its settlement. */
   async stopRun() {
-    const { chat, run, interactions } = this.#parts
-    const { session } = chat
-    if (chat.destroyed || !run.running || run.stopRequested || !session || !chat.directory) return false
-    const sameRun = run.generation.watch()
+    const { chat, run } = this.#parts
+    if (chat.destroyed || !run.running || run.stopRequested || !chat.directory) return false
     run.stopRequested = true
     run.stopExpected = true
+    this.#stop = this.starter.keepBack(run.pendingClientRunID) ? Promise.resolve(true) : this.#abort()
+    return this.#stop
+  }
+
+  /** What the user does meanwhile, such as opening another chat, changes nothing: the run is to end. */
+  async #abort() {
+    const { chat, run, interactions } = this.#parts
+    const { ref } = chat
+    const { pendingClientRunID } = run
+    const stillOpen = chat.visit.watch()
+    const sameRun = run.generation.watch()
     await interactions.rejectQuestions().catch(chat.onError)
-    // A rejected question can end the run by itself; the abort would then hit the next one.
-    if (chat.is(session) && !sameRun()) return true
+    // A rejected question can end the run by itself.
+    if (stillOpen() && !(sameRun() && run.running)) return true
     try {
-      if (!(await desktopApi.abortPrompt(session))) throw new Error("Сервер не подтвердил отмену запроса")
+      const isConfirmed = await desktopApi.abortPrompt(ref, pendingClientRunID)
+      if (!isConfirmed) throw new Error("Сервер не подтвердил отмену запроса")
       return true
     } catch (error) {
       if (isAbortError(error)) return true
@@ -123,11 +135,14 @@ export class RunController {
   }
 
   async sendNext(): Promise<void> {
+    const stillOpen = this.#parts.chat.visit.watch()
+    await this.#stop
+    if (!stillOpen()) return
     const steer = this.#steerRequest
     this.#steerRequest = undefined
     if (steer && (await this.#sendSteered(steer))) return
     const [first] = this.#parts.queue.currentMessages
-    if (first && this.#answeredWell()) await this.#sendQueued(first)
+    if (first && !this.#parts.run.stopExpected && this.#answeredWell()) await this.#sendQueued(first)
   }
 
   handleInstanceDisposed() {
@@ -139,6 +154,7 @@ export class RunController {
   leaveChat(next: { sessionID: string; running: boolean }) {
     const { run, reducer, browser, browserCalls } = this.#parts
     this.#queueSteeredPrompt()
+    this.#stop = undefined
     this.#held = undefined
     this.starter.giveUpUnsent()
     run.restart(next.running, next.sessionID)

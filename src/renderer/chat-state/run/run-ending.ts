@@ -66,7 +66,8 @@ export class RunEnding {
 
     const answer = page.messages.findLast(isAssistant)
     if (answer) run.endTurn(answer)
-    if (answer && isFinalAnswer(answer)) playCelebrationSound()
+    // A prompt that was stopped at once leaves the answer of the turn before it.
+    if (answer && answer === page.messages.at(-1) && isFinalAnswer(answer)) playCelebrationSound()
     void browser.openCompletedRequest(browserCalls.latest(answer), chat.workspace)
     this.#end()
   }

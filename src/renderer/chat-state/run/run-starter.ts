@@ -1,6 +1,8 @@
 // Starts a run: sends a prompt, which shows at once as the user's message, or resumes an interrupted turn.
+import type { TakenPrompt } from "../../../bridge/records/chat.ts"
 import type { SessionRef } from "../../../bridge/records/workspace.ts"
 import { desktopApi } from "../../state/desktop-api.ts"
+import { isAbortError } from "../../state/errors.ts"
 import { projectModes } from "../../state/project/project-modes.ts"
 import { appendMessage, findMessage, updateMessage } from "../live/message-list.ts"
 import { hasCompaction } from "../messages/content.ts"
@@ -23,6 +25,8 @@ interface Send {
 export class RunStarter {
   readonly #parts: RunParts
   readonly #ending: RunEnding
+  /** Ends the wait of a prompt that has not left yet, by the name of its run. */
+  readonly #waits = new Map<string, (reason: Error) => void>()
   /** Failed sends whose prompts only the open transcript holds. */
   readonly #unsent: { send: Send; onLost: () => void }[] = []
 
@@ -45,7 +49,7 @@ export class RunStarter {
     const content = { ...copyPrompt(composed), prompt: composed.prompt.trim() }
     const send = this.#showPrompt(content)
     const { modelID, providerID, reasoningEffort, agentID } = selection
-    let answer: { sessionID: string }
+    let answer: TakenPrompt
     try {
       const { arrival } = projectModes(send.target.workspace).approval
       if (arrival) await this.#waitFor(arrival, send)
@@ -64,7 +68,7 @@ export class RunStarter {
       if (!chat.destroyed) await this.#handleFailure(send, error, onLost)
       return false
     }
-    if (!chat.destroyed) this.#admit(send, answer.sessionID)
+    if (!chat.destroyed) this.#admit(send, answer)
     return true
   }
 
@@ -93,16 +97,17 @@ export class RunStarter {
     this.#startRun()
     const sameRun = run.generation.watch()
     try {
-      await desktopApi.resumeSession(chat.ref)
+      await desktopApi.resumeSession(chat.ref, run.pendingClientRunID)
     } catch (error) {
       if (!sameRun()) return false
       chat.presentation.complete(chat.ref)
       run.activeRunSessionID = ""
       run.markIdle()
-      chat.onError(error)
+      if (!isAbortError(error)) chat.onError(error)
       return false
     }
     if (!sameRun()) return false
+    run.pendingClientRunID = ""
     interactions.restore()
     chat.refreshChats()
     return true
@@ -118,14 +123,22 @@ export class RunStarter {
    * say: it refuses a prompt without.
    */
   async #waitFor(mode: Promise<void>, { clientRunID }: Send) {
-    const { run } = this.#parts
-    await mode
-    if (run.stopExpected && run.pendingClientRunID === clientRunID) throw new Error("Stopped before it was sent")
+    const stop = Promise.withResolvers<never>()
+    this.#waits.set(clientRunID, stop.reject)
+    await Promise.race([mode, stop.promise]).finally(() => this.#waits.delete(clientRunID))
+  }
+
+  /** Answers whether the prompt of that run was still here. It is not sent any more. */
+  keepBack(clientRunID: string) {
+    const stop = this.#waits.get(clientRunID)
+    stop?.(new DOMException("Aborted", "AbortError"))
+    return stop !== undefined
   }
 
   #startRun() {
     const { chat, run, reducer, browserCalls } = this.#parts
     run.restart(true)
+    run.pendingClientRunID = crypto.randomUUID()
     reducer.resetRunBuffers()
     browserCalls.startFrom(chat.messages)
     chat.presentation.begin(chat.ref)
@@ -135,7 +148,6 @@ export class RunStarter {
     const { chat, run } = this.#parts
     const id = nextClientMessageId(chat.messages)
     this.#startRun()
-    run.pendingClientRunID = crypto.randomUUID()
     run.pendingUserMessageID = id
     chat.messagesLoaded = false
     const blocks = buildPromptParts(content)
@@ -152,7 +164,7 @@ export class RunStarter {
     return { clientRunID: run.pendingClientRunID, messageID: id, target, directory, title: promptTitle(content) }
   }
 
-  #admit(send: Send, sessionID: string) {
+  #admit(send: Send, { sessionID, isStopped }: TakenPrompt) {
     const { chat, run, queue, interactions } = this.#parts
     const session = { workspace: send.target.workspace, sessionID }
     const isNewChat = !send.target.sessionID
@@ -164,13 +176,16 @@ export class RunStarter {
     }
     // If the user has opened another new chat meanwhile, the prompts queued without a session belong to that chat.
     if (isNewChat && chat.session) queue.adoptSession(session)
-    if (!chat.is(session)) return chat.reportStatus("busy", session, send.directory)
+    if (!chat.is(session)) return chat.reportStatus(isStopped ? "idle" : "busy", session, send.directory)
 
     // A very short run can settle before its send is answered.
     updateMessage(chat, send.messageID, (message) => (message.source ? { ...message, source: "admitted" } : message))
     if (run.running) run.markBusy("busy")
     if (isNewChat) chat.options.onSessionCreated?.({ sessionID, title: send.title || "Новый чат" })
     interactions.restore()
+    if (!isStopped || !awaited) return
+    this.#ending.settleSessionWithoutHistory()
+    void this.#recoverHistory(send)
   }
 
   async #handleFailure(send: Send, error: unknown, onLost: (() => void) | undefined) {
@@ -181,7 +196,7 @@ export class RunStarter {
     if (shown && onLost) this.#unsent.push({ send, onLost })
     if (run.pendingClientRunID !== send.clientRunID) {
       if (shown) return
-      chat.onError(error)
+      if (!isAbortError(error)) chat.onError(error)
       return onLost?.()
     }
     run.pendingClientRunID = ""
@@ -190,7 +205,8 @@ export class RunStarter {
       run.stopExpected = false
       // The prompt may never have reached the agent, and then no settlement follows. Without an answer the server is
       // away, and its return ends the run.
-      const status = await desktopApi.getRunStatus(chat.ref).catch(() => undefined)
+      const neverLeft = !chat.session || isAbortError(error)
+      const status = neverLeft ? "idle" : await desktopApi.getRunStatus(chat.ref).catch(() => undefined)
       if (status !== "idle" || !sameRun() || !run.running) return
       this.#ending.settleSessionWithoutHistory()
     } else {

@@ -8,7 +8,7 @@ export class RunState {
   running = $state(false)
   /** Empty while the first send of a new chat waits for its session. */
   activeRunSessionID = ""
-  /** Of the send in flight. */
+  /** Names the run to the host until its start is answered. */
   pendingClientRunID = ""
   /** The optimistic prompt, until a history holds it. */
   pendingUserMessageID = ""

@@ -24,11 +24,16 @@ test("the first prompt replaces the logo by the transcript, and the caret stays 
   await expect.element(input).toHaveFocus()
 })
 
-test("a prompt waits for the approval mode, which is not named before it is known", async () => {
+test("a prompt waits for the approval mode, which is not named before it is known, and may be stopped", async () => {
   const desktop = createDesktop({ chats: [chatInfo("a")] }, { getApprovalMode: () => "full" })
   const release = desktop.hold("getApprovalMode")
   await showEmptyChat(desktop)
   const mode = page.getByRole("button", { name: /^Режим подтверждений/ })
+  const stop = page.getByRole("button", { name: "Остановить выполнение" })
+  await input.fill("Не надо")
+  await userEvent.keyboard("{Enter}")
+  await stop.click()
+  await expect.element(stop).not.toBeInTheDocument()
   await input.fill("Привет")
   await userEvent.keyboard("{Enter}")
   await expect.element(page.getByRole("log").getByText("Привет")).toBeVisible()
@@ -36,7 +41,7 @@ test("a prompt waits for the approval mode, which is not named before it is know
   expect(desktop.calls("sendPrompt")).toEqual([])
   release()
   await expect.element(mode).toHaveTextContent("Полный доступ")
-  await expect.poll(() => desktop.calls("sendPrompt")).toHaveLength(1)
+  await expect.poll(() => desktop.calls("sendPrompt")).toMatchObject([[{ prompt: "Привет" }]])
 })
 
 test("a new chat keeps the draft; only its documents stay behind in their project", async () => {

@@ -19,6 +19,9 @@ export const ListQuery = Schema.Struct({
   limit: Schema.optionalKey(NonNegativeInt),
 })
 
+/** A name that the client gives to a run when it starts it, so that it can abort it before the server has taken it. */
+export const RunQuery = Schema.Struct({ ...routing, run: Schema.optionalKey(Schema.String) })
+
 export const DiffQuery = Schema.Struct({ ...routing, messageID: Schema.optionalKey(MessageID) })
 
 export const MessagesQuery = Schema.Struct({

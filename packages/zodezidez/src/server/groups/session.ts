@@ -16,6 +16,7 @@ import * as Input from "./session-input.ts"
 
 const query = WorkspaceRoutingQuery
 const one = { params: { sessionID: SessionID }, query, error: NotFoundError }
+const startable = { ...one, query: Input.RunQuery }
 const idle = { ...one, error: [NotFoundError, SessionBusyError] }
 const withFiles = { ...one, error: [NotFoundError, SessionBusyError, SessionRevertError] }
 const message = { ...one, params: { ...one.params, messageID: V1.MessageID } }
@@ -147,7 +148,7 @@ const records = [
 const work = [
   HttpApiEndpoint.post("abort", "/session/:sessionID/abort", {
     params: one.params,
-    query,
+    query: Input.RunQuery,
     success: done("Aborted session"),
   }).annotateMerge(
     describe(
@@ -190,7 +191,7 @@ const work = [
     ),
   ),
   HttpApiEndpoint.post("promptAsync", "/session/:sessionID/prompt_async", {
-    ...one,
+    ...startable,
     payload: Input.PromptPayload,
     success: accepted("Prompt accepted"),
   }).annotateMerge(
@@ -201,7 +202,7 @@ const work = [
     ),
   ),
   HttpApiEndpoint.post("resume", "/session/:sessionID/resume", {
-    ...one,
+    ...startable,
     success: accepted("Resume accepted"),
   }).annotateMerge(
     describe(

@@ -37,19 +37,18 @@ export const makeBackground = Effect.gen(function* () {
     )
 })
 
-/** How long a client waits at the most to hear that its prompt could not be stored. */
-const PROMPT_PATIENCE = "1 second"
-
 /**
- * Starts a prompt in the background. When the disk is full the answer says so, where that is known at once: a client that
- * believed its prompt taken would not keep the text.
+ * Starts a prompt in the background, and comes back when it is stored. When the disk is full the answer says so: a client
+ * that believed its prompt taken would not keep the text.
  */
 export const makePromptAsync = Effect.gen(function* () {
   const inBackground = yield* makeBackground
   const prompts = yield* SessionPrompt.Service
+  const runs = yield* SessionRunState.Service
 
-  return Effect.fnUntraced(function* (input: SessionPrompt.PromptInput) {
+  return Effect.fnUntraced(function* (input: SessionPrompt.PromptInput, run: string | undefined) {
     const { sessionID, noReply } = input
+    const unlessStopped = yield* runs.unlessStopped(sessionID, run)
     const taken = yield* Deferred.make<void>()
     const work = Effect.gen(function* () {
       const stored = yield* Effect.exit(prompts.prompt({ ...input, noReply: true }))
@@ -57,10 +56,9 @@ export const makePromptAsync = Effect.gen(function* () {
       if (isRefused && (yield* Deferred.die(taken, Cause.squash(stored.cause)))) return
       yield* Deferred.succeed(taken, undefined)
       yield* stored
-      if (!noReply) yield* prompts.loop({ sessionID })
+      if (!noReply) yield* prompts.loop({ sessionID }, unlessStopped)
     })
     yield* inBackground("prompt_async", sessionID, work)
-    yield* Effect.forkChild(Effect.delay(Deferred.succeed(taken, undefined), PROMPT_PATIENCE))
     yield* Deferred.await(taken)
   })
 })
@@ -75,12 +73,13 @@ export const makeSummarize = Effect.gen(function* () {
 
   return Effect.fnUntraced(function* (input: Omit<SessionCompaction.CreateInput, "agent">) {
     const { sessionID } = input
+    const unlessStopped = yield* runs.unlessStopped(sessionID)
     const request = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const prompt = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "user")
       yield* compaction.create({ ...input, agent: prompt?.info.agent ?? (yield* agents.defaultAgent()) })
     })
     yield* whileIdle(runs, sessionID)(request)
-    yield* prompts.loop({ sessionID })
+    yield* prompts.loop({ sessionID }, unlessStopped)
   })
 })

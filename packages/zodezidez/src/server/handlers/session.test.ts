@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process"
-import { readFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import * as Database from "@zodezidez/core/database"
@@ -18,8 +18,9 @@ const { request } = await serve()
 let directory: string
 beforeAll(() => {
   const provider = { local: { options: { baseURL: models.url, apiKey: "secret" }, models: { m: {} } } }
+  const command = { slow: { template: "!`touch begun; until [ -e go ]; do sleep 0.05; done; echo Go`" } }
   directory = folder({
-    "zodezidez.json": JSON.stringify({ model: "local/m", permission: { bash: "ask" }, provider }),
+    "zodezidez.json": JSON.stringify({ model: "local/m", permission: { bash: "ask" }, provider, command }),
     "sum.sh": "echo $(($1 - $2))\n",
     "inner/a.txt": "",
     "test.sh": '[ "$(sh sum.sh 1 2)" = 3 ] && echo all passed\n',
@@ -272,6 +273,50 @@ it("a session at work refuses what would disturb it, until it is stopped", async
   expect((await call("DELETE", `${path}/message/${user.info.id}`)).body).toBe(true)
 })
 
+describe("work that is stopped before it begins asks no model, and can be resumed:", () => {
+  async function session() {
+    const heard = await listen()
+    const path = await create()
+    await call("POST", `${path}/message`, { ...text("Go"), noReply: true })
+    const steps = models.requests.filter(isStep).length
+    return {
+      path,
+      async hasWaited(...statuses: ReadonlyArray<string>) {
+        const changes = () => heard("session.status").filter(({ sessionID }) => path.endsWith(sessionID))
+        await eventually(() => expect(changes().map(({ status }) => status.type)).toEqual(statuses))
+        expect(models.requests.filter(isStep)).toHaveLength(steps)
+        reply({ text: "Done." })
+        await call("POST", `${path}/resume`)
+        await eventually(async () => {
+          const { body } = await call("GET", `${path}/message`)
+          expect(told(body.at(-1))).toEqual(["Done."])
+        })
+      },
+    }
+  }
+
+  it.each([
+    ["prompt_async", text("Go on")],
+    ["resume", undefined],
+  ])("%s, which its own stop has overtaken", async (route, body) => {
+    const { path, hasWaited } = await session()
+    expect((await call("POST", `${path}/abort?run=early`)).body).toBe(true)
+    expect((await call("POST", `${path}/${route}?run=early`, body)).status).toBe(204)
+    // Nobody hears of an end before the run has come.
+    await hasWaited("busy", "idle")
+  })
+
+  it("a command whose text is still being made", async () => {
+    const { path, hasWaited } = await session()
+    const command = call("POST", `${path}/command`, { command: "slow", arguments: "" })
+    await eventually(() => expect(existsSync(join(directory, "begun"))).toBe(true))
+    await call("POST", `${path}/abort`)
+    writeFileSync(join(directory, "go"), "")
+    expect((await command).status).toBe(200)
+    await hasWaited("idle", "busy", "idle")
+  })
+})
+
 it("an answer that nobody writes any more is shown as ended", async () => {
   const path = await create()
   reply({ text: "Well, " })
@@ -318,12 +363,11 @@ it("a prompt for which the disk has no room is refused, and works later", async 
 
   database.records("PRAGMA max_page_count = 1")
   const refusal = { status: 500, body: { data: { message: "database or disk is full" } } }
-  // The answer does not wait for a server that is slow to find out.
-  await eventually(async () => expect(await call("POST", `${path}/prompt_async`, prompt)).toMatchObject(refusal))
+  expect(await call("POST", `${path}/prompt_async`, prompt)).toMatchObject(refusal)
   database.records("PRAGMA max_page_count = 1000000000")
   expect((await call("GET", `${path}/message`)).body).toEqual([])
   expect((await call("POST", `${path}/prompt_async`, prompt)).status).toBe(204)
-  await eventually(async () => expect((await call("GET", `${path}/message`)).body).toHaveLength(1))
+  expect((await call("GET", `${path}/message`)).body).toHaveLength(1)
 })
 
 it("a folder that has become a repository since is one for the model, the branch, worktrees and reverts", async () => {

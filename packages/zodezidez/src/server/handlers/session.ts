@@ -135,8 +135,8 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
         return yield* requireSession(sessionID)
       }),
 
-      abort: Effect.fn("SessionHttpApi.abort")(function* ({ params }) {
-        yield* prompts.cancel(params.sessionID)
+      abort: Effect.fn("SessionHttpApi.abort")(function* ({ params, query }) {
+        yield* prompts.cancel(params.sessionID, query.run)
         return true
       }),
       init: Effect.fn("SessionHttpApi.init")(function* ({ params: { sessionID }, payload }) {
@@ -161,13 +161,14 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
         const body = Stream.make(JSON.stringify(message)).pipe(Stream.encodeText)
         return HttpServerResponse.stream(body, { contentType: "application/json" })
       }),
-      promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, payload }) {
+      promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, query, payload }) {
         yield* requireSession(sessionID)
-        yield* promptAsync({ ...payload, sessionID })
+        yield* promptAsync({ ...payload, sessionID }, query.run)
       }),
-      resume: Effect.fn("SessionHttpApi.resume")(function* ({ params: { sessionID } }) {
+      resume: Effect.fn("SessionHttpApi.resume")(function* ({ params: { sessionID }, query }) {
         yield* requireSession(sessionID)
-        yield* inBackground("resume", sessionID, prompts.loop({ sessionID }))
+        const unlessStopped = yield* runs.unlessStopped(sessionID, query.run)
+        yield* inBackground("resume", sessionID, prompts.loop({ sessionID }, unlessStopped))
       }),
       command: Effect.fn("SessionHttpApi.command")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)

@@ -16,17 +16,15 @@ import type { CommandInput, PartInput, PromptInput } from "../prompt-input.ts"
 import { type Choice, notFound } from "./choice.ts"
 import { expand, type Piece } from "./command-template.ts"
 
-interface Operations {
-  readonly prompt: (input: PromptInput) => Effect.Effect<V1.WithParts, Image.Failure>
-  readonly resolvePromptParts: (template: string, references?: string) => Effect.Effect<ReadonlyArray<PartInput>>
-}
+type Prompt = (input: PromptInput) => Effect.Effect<V1.WithParts, Image.Failure>
+type ResolveParts = (template: string, references?: string) => Effect.Effect<ReadonlyArray<PartInput>>
 
 const localPath = (part: PartInput) =>
   part.type === "file" && part.url.startsWith("file:") ? fileURLToPath(part.url) : undefined
 
 const runsAsSubtask = ({ subtask }: Command.Info, { mode }: Agent.Info) => subtask ?? mode === "subagent"
 
-export const make = Effect.fnUntraced(function* (choice: Choice, { prompt, resolvePromptParts }: Operations) {
+export const make = Effect.fnUntraced(function* (choice: Choice, resolvePromptParts: ResolveParts) {
   const commands = yield* Command.Service
   const config = yield* Config.Service
   const events = yield* EventV2Bridge.Service
@@ -55,7 +53,7 @@ export const make = Effect.fnUntraced(function* (choice: Choice, { prompt, resol
     return yield* choice.refuse(sessionID, notFound("Command", name, names))
   })
 
-  return Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
+  return Effect.fnUntraced(function* (input: CommandInput, prompt: Prompt) {
     const { sessionID, messageID, variant, arguments: given, parts: attached = [] } = input
     yield* Effect.logInfo("command", { "session.id": sessionID, command: input.command, agent: input.agent })
     const command = yield* find(input)

@@ -96,7 +96,7 @@ describe("a prompt is answered", () => {
         yield* requestCompaction(client, "m")
         reply({ text: "They greeted." })
         reply({ text: "I do." })
-        expect(told(yield* loop({ sessionID: client.id }))).toEqual(["I do."])
+        expect(told(yield* loop({ sessionID: client.id }, Effect.void))).toEqual(["I do."])
       }),
     )
   })

@@ -1,7 +1,7 @@
 // The work of a session: step after step, until everything that the user has asked for has its answer.
 import * as Database from "@zodezidez/core/database"
 import { Course } from "@zodezidez/core/session/standstill"
-import { StandstillError } from "@zodezidez/core/v1/session"
+import { AbortedError, StandstillError } from "@zodezidez/core/v1/session"
 import type { SessionID } from "@zodezidez/schema/session-id"
 import * as V1 from "@zodezidez/schema/v1/session"
 import { Cause, Context, Effect } from "effect"
@@ -181,13 +181,15 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       yield* withSessionLock(sessionID)(open(sessionID))
       const course = new Course()
       const run: Run = { sessionID, reading, ended, passes: 0, steps: 0, subtasks: [], relay: {}, course }
-      // However it ends, nothing that was begun stays open. A failure before that gets an answer, too, for the reason.
+      // However it ends, nothing that was begun stays open. A failure before that gets an answer, too, for the reason. A stop
+      // before that is told, or clients would wait for its answer.
       const close = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
         const { prompt, answer } = run
         const isBegun = answer !== undefined && answer.time.completed === undefined
-        if (prompt && !isBegun && !Cause.hasInterruptsOnly(cause)) {
-          yield* begin(run, yield* answerTo(prompt, prompt.agent))
-        }
+        if (!isBegun && Cause.hasInterruptsOnly(cause)) {
+          const error = new AbortedError({ message: "Aborted" }).toObject()
+          yield* events.publish(V1.Event.Error, { sessionID, error })
+        } else if (prompt && !isBegun) yield* begin(run, yield* answerTo(prompt, prompt.agent))
         if (run.answer) yield* giveUp(sessions, run.answer, cause)
       })
       while ((yield* Effect.onError(pass(run), close)) !== "break");

@@ -103,11 +103,11 @@ test("a terminal that ticks is looked behind ever more rarely, until something c
   const { asked, set } = await open(remoteProject)
   const { terminals } = projectOnDisk(remoteProject)
   /** How often the project was looked at while a clock ticked once a second. */
-  const tick = async (seconds: number) => {
+  const tick = async (seconds: number, pause = 1) => {
     const before = asked()
-    for (let second = 0; second < seconds; second++) {
-      terminals.printed("ticking")
-      vi.advanceTimersByTime(1000)
+    for (let second = 0; second < seconds; second += pause) {
+      terminals.printed("ticking", "tick\n")
+      vi.advanceTimersByTime(pause * 1000)
       await answered()
     }
     return asked() - before
@@ -117,10 +117,11 @@ test("a terminal that ticks is looked behind ever more rarely, until something c
   expect(looks).toBeGreaterThan(3)
   expect(looks).toBeLessThan(9)
   expect(await tick(300)).toBe(10)
+  expect(await tick(300, 5)).toBeLessThan(13)
 
   // The end of a command is soon looked behind, also while another terminal goes on.
   await tick(10)
-  terminals.printed("building")
+  terminals.printed("building", "~ $ ")
   set("second")
   expect(await tick(3)).toBe(1)
   expect(await tick(3)).toBeGreaterThan(1)

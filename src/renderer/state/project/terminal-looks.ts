@@ -8,23 +8,32 @@ const RAREST_MS = 30_000
 /** After such a silence a look is never put off: the command has probably ended. */
 const LONG_SILENCE_MS = 2500
 
+interface Last {
+  readonly time: number
+  readonly timer: ReturnType<typeof setTimeout>
+}
+
 export class TerminalLooks {
   readonly #look: () => unknown
   #pause = SILENCE_MS
   #last = Number.NEGATIVE_INFINITY
-  /** By terminal: one that prints on must not put off the look behind another. */
-  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
+  /** What each terminal has printed last: one that prints on must not put off the look behind another. */
+  readonly #printed = new Map<string, Last>()
 
   constructor(look: () => unknown) {
     this.#look = look
   }
 
   /** A terminal of the project has printed something, or its shell has ended. */
-  printed = (terminal: string) => {
-    clearTimeout(this.#timers.get(terminal))
-    const due = this.#last + this.#pause - performance.now()
-    const timer = setTimeout(() => this.#lookNow(), Math.min(Math.max(SILENCE_MS, due), LONG_SILENCE_MS))
-    this.#timers.set(terminal, timer)
+  printed = (terminal: string, text = "") => {
+    const now = performance.now()
+    const { time = now, timer } = this.#printed.get(terminal) ?? {}
+    clearTimeout(timer)
+    const due = this.#last + this.#pause - now
+    // A prompt ends no line. Whatever does may go on in the rhythm that it has.
+    const silence = text.endsWith("\n") ? Math.max(LONG_SILENCE_MS, 2 * (now - time)) : LONG_SILENCE_MS
+    const wait = Math.min(Math.max(SILENCE_MS, due), silence)
+    this.#printed.set(terminal, { time: now, timer: setTimeout(() => this.#lookNow(), wait) })
   }
 
   /** The user has begun a command, or something has changed, and more may. */

@@ -25,6 +25,10 @@ export interface DevServer {
 const devCommand = (platform: NodeJS.Platform, env: NodeJS.ProcessEnv): [string, string[]] =>
   platform === "win32" ? [env.ComSpec || "cmd.exe", ["/d", "/s", "/c", "npm run dev"]] : ["npm", ["run", "dev"]]
 
+const ESCAPE = "\x1b"
+/** A colour code that has only begun. */
+const OPEN_CODE = new RegExp(`${ESCAPE}\\[?[\\d;]*$`)
+
 /** Reads one stream piece by piece. A piece may end in the middle of the port, or of a colour code in front of it. */
 const urlFinder = (found: (url: string) => void) => {
   let rest = ""
@@ -33,12 +37,11 @@ const urlFinder = (found: (url: string) => void) => {
     clearTimeout(silence)
     const text = rest + piece
     rest = tail(text.slice(Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1), MAX_OUTPUT_LENGTH)
-    const readable = stripVTControlCharacters(text)
+    const readable = stripVTControlCharacters(text.replace(OPEN_CODE, ""))
     const match = LOOPBACK_URL.exec(readable)
     if (!match) return
     const [url] = match
-    const next = readable[match.index + url.length] ?? "\x1b"
-    if (next === "\x1b") silence = setTimeout(found, SILENCE_MS, url)
+    if (match.index + url.length === readable.length) silence = setTimeout(found, SILENCE_MS, url)
     else found(url)
   }
 }

@@ -60,7 +60,7 @@ it("reports an address printed in two coloured pieces whole; the server ends wit
 
 it("reads an address whole that comes in pieces and ends the output", async () => {
   const { run } = setUp(
-    `const pieces = ["at http://localhost:\\x1b[", "1m51", "73\\x1b[2", "2m/a"]
+    `const pieces = ["at http://localhost\\x1b[1;3", "2m:\\x1b[", "1m51", "73\\x1b[2", "2m/a"]
     setInterval(() => process.stdout.write(pieces.shift() ?? ""), 400)`,
   )
   expect(await run()).toBe("http://localhost:5173/a")

@@ -145,6 +145,8 @@ describe("the rules", () => {
     [{ permission: { "*": "ask" } }, "general", "grep", "allow"],
     [{ permission: { bash: "deny" } }, "general", "bash", "allow"],
     [{ permission: { "*": "allow" } }, "general", "edit", "ask"],
+    [{ permission: { "gh_*": "ask" } }, "general", "gh_list", "allow"],
+    [{ permission: { "gh_*": "ask" } }, "explore", "skill", "deny"],
     [{ permission: { "*": "ask" }, agent: { general: { permission: { bash: "ask" } } } }, "general", "bash", "ask"],
     [{ permission: { "*": "ask" } }, "explore", "edit", "deny"],
     [{ permission: { bash: "ask" } }, "explore", "skill", "deny"],

@@ -30,9 +30,11 @@ export const about = (permission: string, ruleset: Ruleset): Ruleset =>
 export const naming = (permission: string, ruleset: Ruleset): Ruleset =>
   about(permission, ruleset).filter((rule) => rule.permission !== "*")
 
-/** The later rules about what the earlier ones have a say in. */
-export const overruling = (earlier: Ruleset, later: Ruleset): Ruleset =>
-  later.filter(({ permission }) => about(permission, earlier).length > 0)
+/** What the later rules say about that in which the earlier ones have a say, and about nothing else. */
+export const overruling = (earlier: Ruleset, later: Ruleset): Ruleset => [
+  ...earlier.flatMap(({ permission }) => about(permission, later).map((rule) => ({ ...rule, permission }))),
+  ...later.filter(({ permission }) => about(permission, earlier).length > 0),
+]
 
 /** Puts the home directory in place of "~" or "$HOME" at the start of a path. */
 export const expand = (pattern: string) => pattern.replace(/^(?:~|\$HOME)(?=\/|$)/, () => Global.Path.home)

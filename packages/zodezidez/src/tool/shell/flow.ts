@@ -84,11 +84,16 @@ const isRepeated = (command: Node) => {
   return node !== null && loops.has(node.type)
 }
 
+/** Those of the shells, of which zsh has many in small letters, and the ones that administrators like to fix. */
+const READ_ONLY = /^(?:BASH\w*|E?[GU]ID|HIST\w*|PATH|P?PID|PROMPT_COMMAND|SHELL\w*|TMOUT|ZSH_\w*|[a-z_]+)$/
+
 /** In bash, a value for a read-only variable and a division by zero end the line, and the next one still runs. */
 const mayEndLine = (statement: Node) =>
-  statement
-    .descendantsOfType(["arithmetic_expansion", "variable_assignment"])
-    .some(({ type, parent }) => type === "arithmetic_expansion" || !/^(?:declaration_)?command$/.test(parent!.type))
+  statement.descendantsOfType(["arithmetic_expansion", "variable_assignment"]).some((node) => {
+    if (node.type === "arithmetic_expansion") return true
+    if (/^(?:declaration_)?command$/.test(node.parent!.type)) return false
+    return READ_ONLY.test(node.childForFieldName("name")?.text ?? "_")
+  })
 
 /** Tells the statements of a shell that surely run, each after the one before it has ended. */
 const statementsInTurn = (shell: Node) => {
@@ -144,6 +149,8 @@ const flowOf = (node: Node, commands: Commands, inTurn = true, depth = 0): Flow 
   let pipeline: Array<Flow> = []
   let statement: Array<Node> = []
   let operator = "&&"
+  /** "[ -f a ]" is no command here, but "&&" waits for it too. */
+  let hasTest = false
   for (const piece of [...piecesOf(node), undefined]) {
     if (piece && !operators.has(piece.type)) {
       statement.push(piece)
@@ -151,8 +158,10 @@ const flowOf = (node: Node, commands: Commands, inTurn = true, depth = 0): Flow 
     }
     const isPiped = piece?.type.startsWith("|") && piece.type !== "||"
     // A redirection may fail, and the command then doesn't run.
-    const isAlone = !isPiped && pipeline.length === 0 && operator === "&&" && statement.length === 1
-    pipeline.push({ type: "chain", steps: flowsOf(statement, () => inTurn && isAlone) })
+    const isAlone = !hasTest && !isPiped && pipeline.length === 0 && operator === "&&" && statement.length === 1
+    const flows = flowsOf(statement, () => inTurn && isAlone)
+    hasTest ||= flows.length === 0
+    pipeline.push({ type: "chain", steps: flows })
     statement = []
     if (isPiped) continue
     const next = pipeline.length === 1 ? pipeline[0]! : steps(pipeline)
@@ -177,5 +186,6 @@ export const read = (
     all.every(isClear) &&
     !/cdpath/i.test(root.text) &&
     !root.descendantsOfType("command").some(isRepeatedMove)
-  return isClearText ? flowOf(root, commands) : { type: "unclear", steps: all.map(toFlow) }
+  const fixesVariables = /\b(?:declare|readonly|typeset)\b/.test(root.text)
+  return isClearText ? flowOf(root, commands, !fixesVariables) : { type: "unclear", steps: all.map(toFlow) }
 }

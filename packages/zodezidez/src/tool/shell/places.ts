@@ -1,5 +1,6 @@
 // Finds the folders outside the project that a command line names. What a path means depends on the folder in which its
 // command runs, so the line is followed through all of its changes of folder.
+import { relative } from "node:path"
 import type * as AppProcess from "@zodezidez/core/process"
 import { isHarmlessDevice } from "@zodezidez/core/util/devices"
 import { contains } from "@zodezidez/core/util/path"
@@ -7,10 +8,19 @@ import type { Use } from "@zodezidez/core/util/rule-limits"
 import { Effect } from "effect"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import { outsideFolder, ownFolders } from "../file/external-directory.ts"
-import { keepsFolders, leavesFolder, pathArguments, pathOf, type Surroundings, usesDevices } from "./arguments.ts"
+import {
+  keepsFolders,
+  keepsSources,
+  leavesFolder,
+  mayBeBuilt,
+  pathArguments,
+  pathOf,
+  type Surroundings,
+  usesDevices,
+} from "./arguments.ts"
 import type { Command } from "./command.ts"
 import type { Reading } from "./commands.ts"
-import { Disk } from "./disk.ts"
+import { Disk, type Found } from "./disk.ts"
 import { type Flow, goesHome, isPlainMove, needsOnlyFolder } from "./flow.ts"
 import { resolvePath } from "./resolve-path.ts"
 
@@ -46,8 +56,9 @@ export const findOutside = Effect.fnUntraced(function* (
   const worked = new Set(redirects ? [directory] : [])
   /** Everywhere that the shell may have been. A change of folder that isn't plain can lead back there. */
   let seen: Folders = [directory]
-  /** Whether the folders that are there before the line runs still are at this point of it. */
+  /** Whether the folders that are there before the line runs still are at this point of it; and those that nobody builds. */
   let areKept = true
+  let areSourcesKept = true
 
   const name = (path: string, use: Use) => void named.set(path, named.get(path) === "write" ? "write" : use)
 
@@ -80,12 +91,14 @@ export const findOutside = Effect.fnUntraced(function* (
     }
     if (!leavesFolder(command) || redirects) for (const folder of at) worked.add(folder)
     areKept &&= keepsFolders(command)
+    areSourcesKept &&= keepsSources(command)
     if (!command.moves) return { success: at, failure: at }
     if (kind === "bash" && goesHome(command)) targets.add(home)
     seen = nearestToRoot(seen, [...targets])
     if (targets.size === 0 || !isPlainMove(command, environment)) return { success: seen, failure: seen }
-    const canRun = inTurn && areKept && needsOnlyFolder(command)
-    const isSure = canRun && (yield* Effect.forEach(targets, find)).every(({ isOpen }) => isOpen)
+    const isThere = ({ isOpen, real }: Found) =>
+      isOpen && (areKept || (areSourcesKept && !mayBeBuilt(relative(directory, real))))
+    const isSure = inTurn && needsOnlyFolder(command) && (yield* Effect.forEach(targets, find)).every(isThere)
     return { success: nearestToRoot([...targets]), failure: isSure ? [] : at }
   })
 

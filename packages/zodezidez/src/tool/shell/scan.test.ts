@@ -130,7 +130,7 @@ describe("every command is asked for", () => {
 describe("folders outside the project", () => {
   const services = LayerNode.compile(AppProcess.node)
   const outside = folder({ "data/a": "", "my notes/b": "" })
-  const project = folder({ "src/a": "" })
+  const project = folder({ "src/a": "", "build/a": "" })
   symlinkSync(join(outside, "data"), join(project, "link"))
   mkdirSync(join(homedir(), ".ssh"), { recursive: true })
 
@@ -155,12 +155,20 @@ describe("folders outside the project", () => {
     ["cd src\nnpm run build 2>&1 | tail -5\ncd ..", []],
     ["set -e; X=1\ncd src && make > log; cd ../src; (cd ..; cat a); cd ..", []],
     ["mkdir -p src; git status; cd src || exit 1; cat ../a", []],
+    ["node -v; CI=1 npm ci; VERSION=1; cd src\nnpm test\ncd ..; cd src; npm run build; cd ..", []],
     ["cd missing; cat ../a", [dirname(project)]],
     ["cd missing || cat ../a", [dirname(project)]],
     ["cd src/a; cat ../a", [dirname(project)]],
     ["cd src; cd ../..; cat a", [dirname(project)]],
     ["rm -rf src; cd src; cat ../a", [dirname(project)]],
-    ["npm run clean | tail; cd src; cat ../a", [dirname(project)]],
+    ["./clean.sh | tail; cd src; cat ../a", [dirname(project)]],
+    ["make clean; cd build; cat ../a", [dirname(project)]],
+    ["npx rimraf src; cd src; cat ../a", [dirname(project)]],
+    ["[ -f no ] && cd src; cat ../a", [dirname(project)]],
+    ["([ -f no ]) && cd src; cat ../a", [dirname(project)]],
+    ["cd src && [[ -f no ]] && cd ../src; cat ../../a", [dirname(project)]],
+    ["unset UID && cd src; cat ../a", [dirname(project)]],
+    ["readonly A=1; A=2; cd src\ncat ../a", [dirname(project)]],
     ["(cd src; cat ../a) | rm -rf src", [dirname(project)]],
     ["cd src & cat ../a", [dirname(project)]],
     ["ls || cd src; cat ../a", [dirname(project)]],

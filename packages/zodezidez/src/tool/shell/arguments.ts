@@ -12,6 +12,9 @@ const FILES = words(`rm cp mv mkdir touch chmod chown cat
   get-content set-content add-content copy-item move-item remove-item new-item rename-item`).union(CWD)
 const CMD_FILES = words("copy del dir erase md mkdir move rd ren rename rmdir type")
 
+/** Whether a command touches nothing but the paths among its arguments. */
+export const touchesOnlyArguments = ({ name }: Command) => FILES.has(name)
+
 /** PowerShell's parameters whose value is a path. */
 const FLAGS = words("-destination -literalpath -path")
 
@@ -54,31 +57,8 @@ export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<PathA
 
 const READERS = words("[ cat cmp cut diff echo egrep fgrep grep head ls nl pwd realpath stat tail test tr true wc")
 
-const wordsOf = ({ parts }: Command) => parts.map(({ text }) => text).join(" ")
-
 /** Whether a command changes nothing in the folder where it runs, whatever its arguments are. */
 export const leavesFolder = ({ name, moves }: Command) => moves || READERS.has(name)
-
-/** "." and "source" stand for files that set up a shell. With any other, nobody can follow the line. */
-const KEEPERS =
-  /^(?:(?:\.|date|git (?:diff|log|show|status)|mkdir|printf|set|sleep|source|touch|which)(?=\s|$)|[\w.+-]+ (?:-[vV]|--version)$)/
-
-/** Whether every folder is still there after a command, and as open as before. */
-export const keepsFolders = (command: Command) => leavesFolder(command) || KEEPERS.test(wordsOf(command))
-
-const BUILDERS =
-  /^(?:(?:bun|npm|pnpm|yarn) (?:add|build|ci|i|install|lint|run|t|test)|yarn$|(?:cargo|\.\/gradlew|gradle|make|\.\/mvnw|mvn|pytest|tsc)|go (?:build|generate|mod|test|vet)|dotnet (?:build|restore|test)|pip3? install)(?=\s|$)/
-
-/** What builds remove is what they have made. */
-export const keepsSources = (command: Command) => keepsFolders(command) || BUILDERS.test(wordsOf(command))
-
-const BUILT = words(
-  "bin build cache coverage dist env generated lib node_modules obj out output public release target temp tmp vendor venv",
-)
-
-/** Whether a build may have made a folder of the project. */
-export const mayBeBuilt = (path: string) =>
-  path.split(/[\\/]/).some((name) => /^[._]/.test(name) || BUILT.has(name.toLowerCase()))
 
 /** What the meaning of an argument depends on. */
 export interface Surroundings {

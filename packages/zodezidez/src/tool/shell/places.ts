@@ -1,6 +1,5 @@
 // Finds the folders outside the project that a command line names. What a path means depends on the folder in which its
 // command runs, so the line is followed through all of its changes of folder.
-import { relative } from "node:path"
 import type * as AppProcess from "@zodezidez/core/process"
 import { isHarmlessDevice } from "@zodezidez/core/util/devices"
 import { contains } from "@zodezidez/core/util/path"
@@ -8,20 +7,12 @@ import type { Use } from "@zodezidez/core/util/rule-limits"
 import { Effect } from "effect"
 import type { InstanceContext } from "../../effect/instance-context.ts"
 import { outsideFolder, ownFolders } from "../file/external-directory.ts"
-import {
-  keepsFolders,
-  keepsSources,
-  leavesFolder,
-  mayBeBuilt,
-  pathArguments,
-  pathOf,
-  type Surroundings,
-  usesDevices,
-} from "./arguments.ts"
+import { leavesFolder, pathArguments, pathOf, type Surroundings, usesDevices } from "./arguments.ts"
 import type { Command } from "./command.ts"
 import type { Reading } from "./commands.ts"
-import { Disk, type Found } from "./disk.ts"
+import { Disk } from "./disk.ts"
 import { type Flow, goesHome, isPlainMove, needsOnlyFolder } from "./flow.ts"
+import { type Removal, removalOf } from "./removals.ts"
 import { resolvePath } from "./resolve-path.ts"
 
 type Folders = ReadonlyArray<string>
@@ -56,9 +47,8 @@ export const findOutside = Effect.fnUntraced(function* (
   const worked = new Set(redirects ? [directory] : [])
   /** Everywhere that the shell may have been. A change of folder that isn't plain can lead back there. */
   let seen: Folders = [directory]
-  /** Whether the folders that are there before the line runs still are at this point of it; and those that nobody builds. */
-  let areKept = true
-  let areSourcesKept = true
+  /** What the commands so far may have done to the folders that are there before the line runs. */
+  const removals: Array<Removal> = []
 
   const name = (path: string, use: Use) => void named.set(path, named.get(path) === "write" ? "write" : use)
 
@@ -90,15 +80,19 @@ export const findOutside = Effect.fnUntraced(function* (
       }
     }
     if (!leavesFolder(command) || redirects) for (const folder of at) worked.add(folder)
-    areKept &&= keepsFolders(command)
-    areSourcesKept &&= keepsSources(command)
+    const reals = (yield* Effect.forEach(targets, find)).map(({ real }) => real)
+    const removal = removalOf(command, [...targets, ...reals], instance.directory)
+    if (removal) removals.push(removal)
     if (!command.moves) return { success: at, failure: at }
     if (kind === "bash" && goesHome(command)) targets.add(home)
     seen = nearestToRoot(seen, [...targets])
     if (targets.size === 0 || !isPlainMove(command, environment)) return { success: seen, failure: seen }
-    const isThere = ({ isOpen, real }: Found) =>
-      isOpen && (areKept || (areSourcesKept && !mayBeBuilt(relative(directory, real))))
-    const isSure = inTurn && needsOnlyFolder(command) && (yield* Effect.forEach(targets, find)).every(isThere)
+    const isThere = Effect.fnUntraced(function* (path: string) {
+      const { isOpen, real } = yield* find(path)
+      return isOpen && !removals.some((mayRemove) => mayRemove(path) || mayRemove(real))
+    })
+    const canRun = inTurn && needsOnlyFolder(command)
+    const isSure = canRun && (yield* Effect.forEach(targets, isThere)).every(Boolean)
     return { success: nearestToRoot([...targets]), failure: isSure ? [] : at }
   })
 

@@ -30,10 +30,10 @@ const follow = (steps: ReadonlyArray<string>) => {
 const times = (count: number, ...steps: ReadonlyArray<string>) =>
   Array.from({ length: count * steps.length }, (_, index) => steps[index % steps.length]!.replaceAll("#", `${index}`))
 const letters = [..."abcdefghijklmnopqrstuvwxyz"]
-/** The letters in another order each time. */
+/** The letters of both sizes in another order each time. */
 const orders = Array.from({ length: 100 }, (_, index) => {
   const place = (letter: string) => ((index + 1) * letter.charCodeAt(0) ** 2) % 101
-  return letters.toSorted((a, b) => place(a) - place(b))
+  return [...letters, ...letters.map((letter) => letter.toUpperCase())].toSorted((a, b) => place(a) - place(b))
 })
 
 describe("a turn gets nowhere that", () => {
@@ -45,12 +45,12 @@ describe("a turn gets nowhere that", () => {
     ["watches a build that hangs", [...times(30, "build=#%"), ...times(20, "build=30%")], 41, 38],
     ["watches what goes up and down", times(200, "load=#.5%"), 110, 107],
     ["finds the same in another order", orders.map((order) => `find=${order}`), 11, 8],
-    ["finds another part of the same", orders.map((order) => `find=${order.slice(13)}`), 12, 9],
+    ["finds another part of the same", orders.map((order) => `find=${order.slice(26)}`), 22, 19],
     [
       "runs tests that only tell of some how long they took",
       orders.map((order) => `test=${order.map((name, place) => (place % 2 ? name : `${name}(1ms)`))}`),
-      13,
-      10,
+      15,
+      12,
     ],
     ["only fails, however it tries", times(60, "read#"), 40, undefined],
     ["only invents tools", times(20, "!tool#"), 10, undefined],
@@ -77,6 +77,12 @@ describe("a turn gets somewhere that", () => {
     ["reads and changes one numbered file after the other", times(400, "read#=old", "edit#=ok >page#")],
     ["turns one page after another", letters.map((page) => `next=${page}`)],
     ["watches the end of a log", letters.map((_, index) => `log=${letters.slice(index, index + 5)}`)],
+    [
+      "takes one case after the other",
+      letters.map(
+        (name, index) => `next=${name},${["refund", "bill"][index % 2]},${["ru", "en", "de"][index % 3]},new`,
+      ),
+    ],
     ["watches jobs end", letters.map((_, index) => `jobs=${letters.slice(index)}`)],
     ["watches a build beside a spinner", letters.map((name, index) => `build=${name},${"|/-"[index % 3]}`)],
     ["fails a few times, and then does not", times(5, "edit#", "edit#", "edit#", "edit#", "read=x", "edit#=ok")],

@@ -25,7 +25,7 @@ interface Outcome {
   readonly words: string
   /** The same also without those of the input, such as an attempt's number. */
   readonly kind: string
-  /** Marks of the single lines. They are numbers, since a turn keeps them all. */
+  /** Marks of the single lines and shares. They are numbers, since a turn keeps them all. */
   readonly lines: ReadonlyArray<number>
 }
 
@@ -56,6 +56,8 @@ const HALF_WEIGHT = 8
 const LONGEST = 60
 /** Of a step that fails with a call that was never made before: to look in another place is no repetition. */
 const TRY_WEIGHT = 0.25
+/** The lines of a result that is no single record. */
+const LONG_LIST = 20
 /** So often what comes of earlier calls may differ before that counts for nothing. */
 const CHANGES = 100
 /** Nothing can happen between the calls of one step, so fewer are enough there. */
@@ -101,7 +103,7 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
       whole: Hash.fast(`${request} ${inAnyOrder(lines)}`),
       words: Hash.fast(`${request} ${inAnyOrder([...words, ...shares.flat()])}`),
       kind: Hash.fast(`${withoutNumbers(text)} ${inAnyOrder(words)}`),
-      lines: words.map((line, index) => markOf(`${line}${shares[index]}`)),
+      lines: [...words, ...shares.flat()].map(markOf),
     },
   }
 }
@@ -144,12 +146,15 @@ class Shown {
     this.#last.set(request, lines)
   }
 
-  /** When another part of a long list is shown each time, more lines come back than are new. */
+  /**
+   * A long list may show another part of the same each time, or tell only now and then how long a test took. A few lines
+   * may be a record, in which others tell of another case.
+   */
   hasNews({ request, lines }: Result) {
     const last = this.#last.get(request)
-    if (!last) return true
+    if (!last || lines.length < LONG_LIST) return true
     const changed = new Set(lines).difference(new Set(last))
-    return changed.intersection(this.#before).size <= changed.size / 2
+    return changed.size === 0 || !changed.isSubsetOf(this.#before)
   }
 }
 

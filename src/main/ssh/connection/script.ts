@@ -43,7 +43,8 @@ export const BEFORE_ANNOUNCEMENT = "\n".repeat(10)
  * ended with a later command. That is a new process whose parent is not in the group, for what start-up files have left
  * there may start others. One whose descriptor 9 is the root folder sees to its own end.
  *
- * What was there before a command is looked at only once, after the first.
+ * What was there before a command is looked at only once, after the first. It is given in the order in which the pattern
+ * finds it again, so that each is compared with one other: a host may have thousands.
  *
  * Start-up files may also have turned the errors away, into a file or the output, or closed them. Then only the output
  * has marks, and the code of the first is 1.
@@ -68,16 +69,22 @@ velto_is_member() {
 }
 velto_is_alone() {
   for velto_other in /proc/[0-9]*; do
-    case $velto_known in *"$velto_other "*) continue ;; esac
+    until test "$1" = "$velto_other" || test -e "$1" || test $# = 0; do shift; done
+    velto_is_new=1
+    if test "$1" = "$velto_other"; then
+      velto_is_new=0
+      shift
+      test $velto_is_first = 1 && test "$velto_other" != /proc/$$ || continue
+    fi
     test "$velto_other/fd/1" -ef $velto_1 && return 1
     test "$velto_other/fd/2" -ef $velto_2 && return 1
-    case $velto_before in *"$velto_other "*) continue ;; esac
+    test $velto_is_new = 1 || continue
     test "$velto_other/fd/9" -ef / && continue
     velto_is_member "$velto_other" && ! velto_is_member "$velto_parent" && return 1
   done
   return 0
 }
-velto_command=
+velto_command= velto_is_first=1
 while IFS= read -r velto; do
   case $velto in
     '') continue ;;
@@ -88,8 +95,6 @@ while IFS= read -r velto; do
   velto_size=\${velto#* } velto=\${velto% *}
   velto_tell $velto_no_errors
   set -- /proc/[0-9]*
-  velto_known="/proc/$$ \${velto_before+$* }"
-  velto_before="$* "
   velto_end=$(
     case $velto_size in
       0) /bin/sh -c "$velto_command" </dev/null; velto_tell $? ;;
@@ -98,9 +103,9 @@ while IFS= read -r velto; do
     printf e
   )
   case $velto_size$velto_end in 0e | *ie) ;; *) exit ;; esac
-  velto_is_alone || { velto_tell 1; exit; }
+  velto_is_alone "$@" || { velto_tell 1; exit; }
   velto_tell 0
-  velto_command=
+  velto_command= velto_is_first=0
 done`)
 
 export function orderText(command: string, mark: string, inputSize: number) {

@@ -239,8 +239,14 @@ it("a chat and a chosen project leave the keys to the composer, also from behind
     desktop.emit("onNotificationChatRequested", chatInfo("b"))
     await userEvent.keyboard("{Escape}")
   }
+  const settled = async () => {
+    desktop.emit("onCommandPalette")
+    await page.getByPlaceholder("Введите команду").fill("Открыть настройки")
+    await userEvent.keyboard("{Enter}")
+    await button("К чату").click()
+  }
   const rows = ["Новый чат$", "shop$", "Чат a"].map((title) => () => chatRow(title).click())
-  for (const act of [add, choose, ...rows, notified]) {
+  for (const act of [add, choose, ...rows, notified, settled]) {
     await button("Поиск").click()
     await userEvent.keyboard("{Escape}")
     await expect.element(button("Поиск")).toHaveFocus()

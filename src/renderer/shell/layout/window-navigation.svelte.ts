@@ -95,6 +95,11 @@ export class WindowNavigation {
 
   addProject = () => this.#app.addProject(this.#focusComposer)
 
+  closeSettings = () => {
+    this.#panes.settingsOpen = false
+    this.#focusComposer()
+  }
+
   /** Answers whether the chat is shown already, so that a panel need not open a tab for it. */
   requestChat = (chat: SessionRef) => this.#isActive(chat) || this.#focusTab(chat)
 

@@ -93,8 +93,8 @@ describe("a typed prompt is not lost", () => {
     expect([chat.prompt, chat.running, errors]).toEqual(["Иначе", true, ["Сервер не подтвердил отмену запроса"]])
   })
 
-  test.each(["another chat", "a new chat", "a lost instance"])("when a steer meets %s", async (what) => {
-    const { desktop, chat, submit, open } = await openChatSession()
+  test.each(["another chat", "a new chat", "a lost instance", "a stop"])("when a steer meets %s", async (what) => {
+    const { desktop, chat, agent, submit, sent, open } = await openChatSession()
     desktop.script({ abortPrompt: () => true })
     await submit("Начни")
     await submit("В очереди")
@@ -102,8 +102,13 @@ describe("a typed prompt is not lost", () => {
     await chat.steer()
     if (what === "another chat") await open("b")
     else if (what === "a new chat") chat.reset()
+    else if (what === "a stop") expect(await chat.stopRun()).toBe(true)
     else desktop.push({ type: "instance-disposed", workspace })
-    await open("a")
+    if (what === "a stop") {
+      agent.finish()
+      await answered()
+      expect(sent()).toEqual(["Начни"])
+    } else await open("a")
     expect(chat.queuedMessages.map(({ prompt }) => prompt)).toEqual(["Срочно", "В очереди"])
   })
 

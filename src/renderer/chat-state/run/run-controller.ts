@@ -99,8 +99,15 @@ export class RunController {
     }
   }
 
-  /** True when the stop was confirmed. The run stays running until its settlement. */
+  /** A prompt that waits for the run to stop is kept back too, and waits for the user in the queue. */
   async stopRun() {
+    if (!this.#steerRequest) return this.#stopNow()
+    this.#queueSteeredPrompt()
+    return true
+  }
+
+  /** True when the stop was confirmed. The run stays running until its settlement. */
+  async #stopNow() {
     const { chat, run } = this.#parts
     if (chat.destroyed || !run.running || run.stopRequested || !chat.directory) return false
     run.stopRequested = true
@@ -194,7 +201,7 @@ export class RunController {
 
   async #stopFor(request: SteerRequest) {
     this.#steerRequest = request
-    if (await this.stopRun()) return true
+    if (await this.#stopNow()) return true
     if (this.#steerRequest !== request) return false
     this.#steerRequest = undefined
     if (request.typed) this.#parts.draft.add(request.typed)

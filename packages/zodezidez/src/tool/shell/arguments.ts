@@ -1,11 +1,9 @@
 // Finds the paths among a command's arguments, as far as its text alone tells them.
 import { posix, win32 } from "node:path"
 import type { Use } from "@zodezidez/core/util/rule-limits"
-import { type Command, unquotePosix } from "./command.ts"
+import { type Command, unquotePosix, words } from "./command.ts"
 import { CWD } from "./commands.ts"
 import type { Kind } from "./id.ts"
-
-const words = (text: string) => new Set(text.split(/\s+/))
 
 /** The commands whose arguments are paths. */
 const FILES = words(`rm cp mv mkdir touch chmod chown cat

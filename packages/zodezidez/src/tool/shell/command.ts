@@ -25,8 +25,11 @@ export interface Command {
   readonly assignments: ReadonlyArray<Assignment>
 }
 
+/** The set of a list that is written as one text. */
+export const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/))
+
 /** Words in front of a program that leave it what it is, and in the same shell: "command cd" is "cd". */
-export const inFront: ReadonlySet<string> = new Set(["builtin", "command", "nocorrect", "noglob", "time", "-p", "--"])
+export const inFront: ReadonlySet<string> = words("builtin command nocorrect noglob time -p --")
 
 /** A word as a POSIX shell reads it: quotes may stand anywhere in it, and a backslash keeps the next character. */
 export const unquotePosix = (word: string) => {

@@ -1,7 +1,7 @@
 // In what order a line runs its commands, and which of them only after another has succeeded. Some commands change the
 // folder, so this decides where each of the others may run.
 import type { Node } from "web-tree-sitter"
-import { type Command, inFront, unquotePosix } from "./command.ts"
+import { type Command, inFront, unquotePosix, words } from "./command.ts"
 import type { Kind } from "./id.ts"
 
 export type Flow =
@@ -18,8 +18,6 @@ export type Flow =
 
 const steps = (flows: ReadonlyArray<Flow>): Flow => ({ type: "steps", steps: flows })
 const toFlow = (command: Command): Flow => ({ type: "command", command, inTurn: false })
-
-const words = (text: string) => new Set(text.split(" "))
 
 /** The shells' own commands that run what can't be seen here, or change what "cd" does. */
 const obscure = words(

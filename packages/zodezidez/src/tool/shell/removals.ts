@@ -3,9 +3,7 @@
 import { relative } from "node:path"
 import { contains } from "@zodezidez/core/util/path"
 import { leavesFolder, touchesOnlyArguments } from "./arguments.ts"
-import type { Command } from "./command.ts"
-
-const words = (text: string) => new Set(text.split(/\s+/))
+import { type Command, words } from "./command.ts"
 
 const KEEPERS =
   words(`awk basename cksum column curl cut date df dirname du file free hostname id jq kill less lsof mkdir nproc

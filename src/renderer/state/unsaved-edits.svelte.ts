@@ -1,5 +1,5 @@
 // Whether anything on the page has edits that are stored nowhere yet, and the question of the ways out that drop them.
-import { lossOf } from "../kit/modal/loss.ts"
+import { type Loss, lossOf } from "../kit/modal/loss.ts"
 import { whenChanged } from "./when-changed.svelte.ts"
 
 interface Holder {
@@ -9,22 +9,20 @@ interface Holder {
   isMessage?: boolean
 }
 
+interface PendingExit {
+  loss: Loss
+  /** Those with unsaved text. */
+  files: string[]
+  proceed(): void
+}
+
 class UnsavedEdits {
-  /** A way out that waits for the user's word. */
-  pendingExit = $state.raw<() => void>()
+  /** A way out that waits for the user's word, with what it would drop. */
+  pendingExit = $state.raw<PendingExit>()
   readonly #holders = new Set<Holder>()
 
   get exist() {
     return this.#holders.size > 0
-  }
-
-  /** Those with unsaved text. */
-  get files() {
-    return [...this.#holders].flatMap(({ file }) => file?.() ?? [])
-  }
-
-  get loss() {
-    return lossOf([...this.#holders].map(({ isMessage = false }) => isMessage))
   }
 
   /** Call it while an editor starts: what it holds counts until it goes. */
@@ -39,9 +37,14 @@ class UnsavedEdits {
   /** For what ends the page or the sign-in: runs it at once, or once the user has given the edits up. */
   guard(exit: () => void) {
     if (!this.exist) return exit()
-    this.pendingExit = () => {
-      this.pendingExit = undefined
-      exit()
+    const holders = [...this.#holders]
+    this.pendingExit = {
+      loss: lossOf(holders.map(({ isMessage = false }) => isMessage)),
+      files: holders.flatMap(({ file }) => file?.() ?? []),
+      proceed: () => {
+        this.pendingExit = undefined
+        exit()
+      },
     }
   }
 

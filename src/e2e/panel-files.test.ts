@@ -97,7 +97,7 @@ test("a suggestion is taken on Tab or when it was walked to, and otherwise Enter
     for (const key of keys) await press(key)
     await it.app.page.keyboard.insertText("!")
   }
-  expect(await files.text()).toMatch(/моя строка!\nмоя строка!\nмоя строк\n!$/)
+  await expect.poll(files.text).toMatch(/моя строка!\nмоя строка!\nмоя строк\n!$/)
   await panel.close("long.txt")
   await answer("Отменить изменения?", "Отменить изменения")
 })

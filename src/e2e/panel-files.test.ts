@@ -238,6 +238,9 @@ test("a folder is made at the end of a long folder, which goes as a whole while 
   await files.search.fill("нет такого")
   await shows("Ничего не найдено.")
   await files.search.fill("")
+  // The rows below would still move up under the pointer of the next test.
+  await files.row("src").waitFor()
+  await files.row("many").waitFor({ state: "detached" })
 })
 
 test("dropped files are imported without overwriting, but no folder, and no rows of another project", async () => {

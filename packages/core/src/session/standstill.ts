@@ -79,7 +79,7 @@ const plain = (_: string, value: unknown) => {
 }
 
 const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
-const sharesIn = (text: string) => text.match(/[\d.,]{1,9}\s?(?:%|\/\s?\d)/g) ?? []
+const sharesIn = (text: string) => text.match(/[\d.,]{1,9}(?:%|\/\d)/g) ?? []
 
 /** Gives each item of a list its line, also where all are on one, as in JSON. */
 const itemize = (output: string) => output.replace(/\\n|":"|,(?!\d)/g, "\n")
@@ -96,14 +96,14 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
   if (output === undefined) return { request }
   const items = itemize(output)
   const [lines, words] = [linesOf(items), linesOf(withoutNumbers(items))]
-  const shares = lines.map(sharesIn)
+  const told = [...words, ...lines.flatMap(sharesIn)]
   return {
     request,
     outcome: {
       whole: Hash.fast(`${request} ${inAnyOrder(lines)}`),
-      words: Hash.fast(`${request} ${inAnyOrder([...words, ...shares.flat()])}`),
+      words: Hash.fast(`${request} ${inAnyOrder(told)}`),
       kind: Hash.fast(`${withoutNumbers(text)} ${inAnyOrder(words)}`),
-      lines: [...words, ...shares.flat()].map(markOf),
+      lines: told.map(markOf),
     },
   }
 }

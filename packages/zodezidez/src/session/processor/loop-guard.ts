@@ -52,7 +52,9 @@ export const make = (
 
   return Effect.fnUntraced(
     function* (name: string, input: Input, agent: Pick<Agent.Info, "permission">) {
-      const calls = callsOf(yield* partsOf(messageID))
+      const calls = (yield* partsOf(messageID)).flatMap((part) =>
+        part.type === "tool" && part.state.status !== "pending" ? [callOf(part.tool, part.state.input)] : [],
+      )
       if (!course.isLoop(messageID, callOf(name, input), calls.slice(agreed))) return
       // The user is asked about the tool that the model has meant.
       const tool = name === INVALID_TOOL && typeof input.tool === "string" ? input.tool : name

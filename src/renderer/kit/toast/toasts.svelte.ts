@@ -13,6 +13,8 @@ const LIFETIME_MS = 5000
 const ERROR_LIFETIME_MS = 8000
 
 export class ToastStore {
+  /** So many pixels at the window's right are kept free, as long as the rest is wide enough. */
+  keptFree = $state(0)
   #items = $state.raw<readonly Toast[]>([])
   // Changes start from this plain twin, so that an effect which raises a toast does not come to depend on the list.
   #latest: readonly Toast[] = []

@@ -11,6 +11,9 @@ export const isAssistant = (message: PresentedMessage) => message.role === "assi
 export const isFinalAnswer = (message: PresentedMessage) =>
   isAssistant(message) && message.completed === true && !message.failed && message.blocks.at(-1)?.type !== "tool"
 
+/** Whether a turn has ended well. A prompt that was stopped at once leaves the answer of the turn before it. */
+export const endsWithFinalAnswer = (messages: Messages) => messages.slice(-1).some(isFinalAnswer)
+
 /** The server's copy of `local`: by id, else one that is still blank or says the same. Without `local`, the last. */
 export function findTurnUserMessage(messages: Messages, local?: PresentedMessage) {
   const prompts = messages.filter(isUser)

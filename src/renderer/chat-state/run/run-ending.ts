@@ -1,7 +1,7 @@
 // The ways in which a run of the open chat ends: with its settled history, without one, or with the server instance.
 import type { MessagePage } from "../../../bridge/records/chat.ts"
 import { playCelebrationSound } from "../../kit/sound/notification-sounds.ts"
-import { isAssistant, isFinalAnswer } from "../messages/turn.ts"
+import { endsWithFinalAnswer, isAssistant } from "../messages/turn.ts"
 import type { RunParts } from "./run-parts.ts"
 
 export class RunEnding {
@@ -66,8 +66,7 @@ export class RunEnding {
 
     const answer = page.messages.findLast(isAssistant)
     if (answer) run.endTurn(answer)
-    // A prompt that was stopped at once leaves the answer of the turn before it.
-    if (answer && answer === page.messages.at(-1) && isFinalAnswer(answer)) playCelebrationSound()
+    if (endsWithFinalAnswer(page.messages)) playCelebrationSound()
     void browser.openCompletedRequest(browserCalls.latest(answer), chat.workspace)
     this.#end()
   }

@@ -1,7 +1,16 @@
 // Projects, the chat list, the connection and the running chats.
 import { afterEach, expect, test, vi } from "vitest"
 import { answered, shownToasts, startApp } from "../../testing/app.ts"
-import { chatInfo, chatProject, createDesktop, failWith, localWorkspace, workspace } from "../../testing/desktop.ts"
+import { openChatSession } from "../../testing/chat-session.ts"
+import {
+  chatInfo,
+  chatProject,
+  createDesktop,
+  failWith,
+  localWorkspace,
+  userMessage,
+  workspace,
+} from "../../testing/desktop.ts"
 
 afterEach(() => {
   vi.useRealTimers()
@@ -155,6 +164,23 @@ test("a background chat runs until it settles, and only a good answer is celebra
   desktop.agent("a").finish()
   desktop.agent("b").finish({ message: "Сбой" })
   expect([app.runningChatIDs, play.mock.calls.length]).toEqual([[], 1])
+
+  // Stopped at once, a prompt leaves the answer of the turn before it.
+  desktop.agent("a").start()
+  const messages = [...desktop.host.histories.a!, userMessage("msg_stopped", "Ещё")]
+  desktop.agent("a").push({ type: "session-settled", messages })
+  expect([app.runningChatIDs, play.mock.calls.length]).toEqual([[], 1])
+})
+
+test("a chat in the panel is celebrated once", async () => {
+  const { chat, desktop, submit } = await openChatSession()
+  await startApp(desktop)
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play").mockResolvedValue()
+  await submit("Начни")
+  desktop.agent("a").start()
+  desktop.agent("a").finish()
+  await answered()
+  expect([chat.running, play.mock.calls.length]).toEqual([false, 1])
 })
 
 test("each failure in a chat that is not shown names that chat; a stop and a sub-agent's failure are none", async () => {

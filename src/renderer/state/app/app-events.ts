@@ -1,7 +1,7 @@
 // What run events mean to the app as a whole. The open chat's own handler has seen each event before this one.
 import type { ChatMessage } from "../../../bridge/records/chat.ts"
 import type { RunEvent, RunEventOf } from "../../../bridge/records/run-event.ts"
-import { isAssistant, isFinalAnswer } from "../../chat-state/messages/turn.ts"
+import { endsWithFinalAnswer } from "../../chat-state/messages/turn.ts"
 import { questionDrafts } from "../../chat-state/question-drafts.svelte.ts"
 import { failureText, isMessageEvent } from "../../chat-state/run-events.ts"
 import { isShown } from "../../chat-state/shown-chats.ts"
@@ -53,7 +53,7 @@ function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-se
   // An agent that was stopped withdraws its questions and tells nobody.
   questionDrafts.forget(({ sessionID }) => sessionID === event.sessionID)
   if (!app.running.settle(event)) return
-  if (event.type === "session-settled" && !app.isOpen(event) && endsWithFinishedTurn(event.messages)) {
+  if (event.type === "session-settled" && !isShown(event) && endsWithFinishedTurn(event.messages)) {
     playCelebrationSound()
   }
   void app.overview.refresh()
@@ -61,7 +61,6 @@ function settle(app: AppParts, event: RunEventOf<"session-settled" | "session-se
 
 /** A compaction alone is nothing to celebrate. */
 function endsWithFinishedTurn(messages: ChatMessage[]) {
-  const answer = messages.findLast(isAssistant)
-  if (!answer || !isFinalAnswer(answer)) return false
-  return answer.blocks.length === 0 || answer.blocks.some(({ type }) => type !== "compaction")
+  const blocks = messages.at(-1)?.blocks ?? []
+  return endsWithFinalAnswer(messages) && (blocks.length === 0 || blocks.some(({ type }) => type !== "compaction"))
 }

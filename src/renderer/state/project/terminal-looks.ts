@@ -5,7 +5,7 @@
 
 const SILENCE_MS = 500
 const RAREST_MS = 30_000
-/** After such a silence a look is never put off: the command has probably ended. */
+/** After such a silence behind a prompt, a look is never put off: the command has probably ended. */
 const LONG_SILENCE_MS = 2500
 
 interface Last {
@@ -25,7 +25,7 @@ export class TerminalLooks {
   }
 
   /** A terminal of the project has printed something, or its shell has ended. */
-  printed = (terminal: string, text = "") => {
+  printed = (terminal: string, text: string) => {
     const now = performance.now()
     const { time = now, timer } = this.#printed.get(terminal) ?? {}
     clearTimeout(timer)

@@ -52,8 +52,8 @@ export * from "./prompt-input.ts"
 export interface Interface {
   /** Stores the prompt and gives the session's last answer, once everything that was asked has one. */
   readonly prompt: (input: PromptInput) => Effect.Effect<V1.WithParts, Image.Failure>
-  /** Goes on with whatever has no answer yet, and gives the last one. `unlessStopped` is that of the run states. */
-  readonly loop: (input: LoopInput, unlessStopped: Effect.Effect<void>) => Effect.Effect<V1.WithParts>
+  /** Goes on with whatever has no answer yet, and gives the last one. `isStopped` is that of the run states. */
+  readonly loop: (input: LoopInput, isStopped: Effect.Effect<boolean>) => Effect.Effect<V1.WithParts>
   /**
    * Stops the session's work and that of its subagents. Who waits gets the answer as far as it came. `run` names work that
    * may still be on its way.
@@ -90,11 +90,12 @@ const make = Effect.gen(function* () {
     yield* runs.cancel(sessionID, run)
   })
 
-  const loop = Effect.fn("SessionPrompt.loop")(({ sessionID }: LoopInput, unlessStopped: Effect.Effect<void>) => {
-    const run = work.run(sessionID)
-    return runs.ensureRunning(sessionID, work.lastAssistant(sessionID), (reading) =>
-      run(Effect.andThen(reading, unlessStopped)),
-    )
+  const loop = Effect.fn("SessionPrompt.loop")(function* ({ sessionID }: LoopInput, isStopped: Effect.Effect<boolean>) {
+    const last = work.lastAssistant(sessionID)
+    if (!(yield* isStopped)) return yield* runs.ensureRunning(sessionID, last, work.run(sessionID))
+    // No loop, which a later prompt could join and end with: that one waits for its turn.
+    const end = Effect.andThen(work.tellOfStop(sessionID), last)
+    return yield* Effect.catch(runs.startShell(sessionID, last, end), () => last)
   })
 
   /** What the session shows as its own follows its latest prompt. */
@@ -139,14 +140,14 @@ const make = Effect.gen(function* () {
   const submit = Effect.fn("SessionPrompt.prompt")(function* (
     input: PromptInput,
     origin: UserMessage.Origin,
-    asked?: Effect.Effect<void>,
+    stopCheck?: Effect.Effect<boolean>,
   ) {
     const { sessionID, noReply } = input
-    const unlessStopped = asked ?? (yield* runs.unlessStopped(sessionID))
+    const isStopped = stopCheck ?? (yield* runs.watchStops(sessionID))
     yield* Effect.orDie(sessions.get(sessionID))
     const draft = yield* messages.create(input, origin)
     const stored = yield* withSessionLock(sessionID)(store(input, draft))
-    return noReply ? stored : yield* loop({ sessionID }, unlessStopped)
+    return noReply ? stored : yield* loop({ sessionID }, isStopped)
   })
   const prompt: Interface["prompt"] = (input) => submit(input, { isFromModel: false })
 
@@ -163,8 +164,8 @@ const make = Effect.gen(function* () {
       return yield* runs.startShell(sessionID, work.lastAssistant(sessionID), runShell(input, ready), ready)
     }),
     command: Effect.fn("SessionPrompt.command")(function* (input) {
-      const unlessStopped = yield* runs.unlessStopped(input.sessionID)
-      return yield* runCommand(input, (prompt) => submit(prompt, { isFromModel: false }, unlessStopped))
+      const isStopped = yield* runs.watchStops(input.sessionID)
+      return yield* runCommand(input, (prompt) => submit(prompt, { isFromModel: false }, isStopped))
     }),
     resolvePromptParts: (template) => resolvePromptParts(template),
   })

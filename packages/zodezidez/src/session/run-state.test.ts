@@ -2,7 +2,7 @@ import { it } from "@effect/vitest"
 import * as LayerNode from "@zodezidez/core/effect/layer-node"
 import { SessionID } from "@zodezidez/schema/session-id"
 import type { WithParts } from "@zodezidez/schema/v1/session"
-import { Effect, Exit, Fiber, Latch } from "effect"
+import { Effect, Fiber, Latch } from "effect"
 import { expect } from "vitest"
 import * as BackgroundJob from "../background/job.ts"
 import { disposeInstance } from "../effect/instance-registry.ts"
@@ -108,15 +108,12 @@ it.effect("a session that is stopped does not go on with the end of its subagent
 it.effect("a stop ends what was asked for before it, and what comes later under its name", () =>
   run(() =>
     Effect.gen(function* () {
-      const { cancel, unlessStopped } = yield* RunState.Service
-      const before = yield* unlessStopped(session)
+      const { cancel, watchStops } = yield* RunState.Service
+      const before = yield* watchStops(session)
       yield* cancel(session, "early")
       yield* cancel(session)
-      const later = yield* Effect.forEach(["early", "other", undefined], (name) => unlessStopped(session, name))
-      const goesOn = yield* Effect.forEach([before, ...later], (check) =>
-        Effect.map(Effect.exit(check), Exit.isSuccess),
-      )
-      expect(goesOn).toEqual([false, false, true, true])
+      const later = yield* Effect.forEach(["early", "other", undefined], (name) => watchStops(session, name))
+      expect(yield* Effect.all([before, ...later])).toEqual([true, true, false, false])
     }),
   ),
 )

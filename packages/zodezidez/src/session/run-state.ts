@@ -33,10 +33,10 @@ export interface Interface {
    */
   readonly cancel: (sessionID: SessionID, run?: string) => Effect.Effect<void>
   /**
-   * Taken when work is asked for, which may begin much later. What it gives ends that work if the session has been
-   * cancelled since, or the run of that name before it came.
+   * Taken when work is asked for, which may begin much later. What it gives answers whether the session has been cancelled
+   * since, or the run of that name before it came.
    */
-  readonly unlessStopped: (sessionID: SessionID, run?: string) => Effect.Effect<Effect.Effect<void>>
+  readonly watchStops: (sessionID: SessionID, run?: string) => Effect.Effect<Effect.Effect<boolean>>
   readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, SessionBusyError>
 }
 
@@ -113,12 +113,12 @@ const make = Effect.gen(function* () {
       (shell, sessionID) => Effect.mapError(shell, () => new SessionBusyError({ sessionID })),
     ),
 
-    unlessStopped: Effect.fn("SessionRunState.unlessStopped")(function* (sessionID, run) {
+    watchStops: Effect.fn("SessionRunState.watchStops")(function* (sessionID, run) {
       const { stops } = yield* InstanceState.get(state)
       const before = stops.get(sessionID)
-      return Effect.suspend(() => {
+      return Effect.sync(() => {
         const stop = stops.get(sessionID)
-        return stop !== before || (run !== undefined && run === stop?.run) ? Effect.interrupt : Effect.void
+        return stop !== before || (run !== undefined && run === stop?.run)
       })
     }),
 

@@ -48,7 +48,7 @@ export const makePromptAsync = Effect.gen(function* () {
 
   return Effect.fnUntraced(function* (input: SessionPrompt.PromptInput, run: string | undefined) {
     const { sessionID, noReply } = input
-    const unlessStopped = yield* runs.unlessStopped(sessionID, run)
+    const isStopped = yield* runs.watchStops(sessionID, run)
     const taken = yield* Deferred.make<void>()
     const work = Effect.gen(function* () {
       const stored = yield* Effect.exit(prompts.prompt({ ...input, noReply: true }))
@@ -56,7 +56,7 @@ export const makePromptAsync = Effect.gen(function* () {
       if (isRefused && (yield* Deferred.die(taken, Cause.squash(stored.cause)))) return
       yield* Deferred.succeed(taken, undefined)
       yield* stored
-      if (!noReply) yield* prompts.loop({ sessionID }, unlessStopped)
+      if (!noReply) yield* prompts.loop({ sessionID }, isStopped)
     })
     yield* inBackground("prompt_async", sessionID, work)
     yield* Deferred.await(taken)
@@ -73,13 +73,13 @@ export const makeSummarize = Effect.gen(function* () {
 
   return Effect.fnUntraced(function* (input: Omit<SessionCompaction.CreateInput, "agent">) {
     const { sessionID } = input
-    const unlessStopped = yield* runs.unlessStopped(sessionID)
+    const isStopped = yield* runs.watchStops(sessionID)
     const request = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const prompt = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "user")
       yield* compaction.create({ ...input, agent: prompt?.info.agent ?? (yield* agents.defaultAgent()) })
     })
     yield* whileIdle(runs, sessionID)(request)
-    yield* prompts.loop({ sessionID }, unlessStopped)
+    yield* prompts.loop({ sessionID }, isStopped)
   })
 })

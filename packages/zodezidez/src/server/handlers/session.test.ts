@@ -81,7 +81,7 @@ it("has a conversation in which the agent reads, edits, asks, runs the tests and
   expect((await call("GET", "/permission")).body).toEqual([asked])
   expect((await call("GET", "/session/status")).body).toEqual({ [session.id]: { type: "busy" } })
   expect((await call("POST", `/permission/${asked.id}/reply`, { reply: "once" })).body).toBe(true)
-  await eventually(() => expect(heard("session.idle")).toHaveLength(1))
+  await eventually(() => expect(heard("session.idle")).not.toEqual([]))
 
   const { body: messages } = await call("GET", `${path}/message`)
   expect(messages.flatMap(told)).toEqual([
@@ -250,6 +250,7 @@ describe("messages come in pages", () => {
 })
 
 it("a session at work refuses what would disturb it, until it is stopped", async () => {
+  const heard = await listen()
   const path = await create()
   reply({ text: "Let me think." }, { pause: Number.POSITIVE_INFINITY })
   const prompt = call("POST", `${path}/message`, text("Go"))
@@ -271,6 +272,8 @@ it("a session at work refuses what would disturb it, until it is stopped", async
   expect((await call("POST", `${path}/abort`)).body).toBe(true)
   expect((await prompt).body.info).toMatchObject({ id: answer.info.id, error: { name: "MessageAbortedError" } })
   expect((await call("DELETE", `${path}/message/${user.info.id}`)).body).toBe(true)
+  await eventually(() => expect(heard("session.idle")).not.toEqual([]))
+  expect(heard("session.error")).toHaveLength(1)
 })
 
 describe("work that is stopped before it begins asks no model, and can be resumed:", () => {

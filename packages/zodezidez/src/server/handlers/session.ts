@@ -167,8 +167,8 @@ const make = Effect.fnUntraced(function* (handlers: HttpApiBuilder.Handlers.From
       }),
       resume: Effect.fn("SessionHttpApi.resume")(function* ({ params: { sessionID }, query }) {
         yield* requireSession(sessionID)
-        const unlessStopped = yield* runs.unlessStopped(sessionID, query.run)
-        yield* inBackground("resume", sessionID, prompts.loop({ sessionID }, unlessStopped))
+        const isStopped = yield* runs.watchStops(sessionID, query.run)
+        yield* inBackground("resume", sessionID, prompts.loop({ sessionID }, isStopped))
       }),
       command: Effect.fn("SessionHttpApi.command")(function* ({ params: { sessionID }, payload }) {
         yield* requireSession(sessionID)

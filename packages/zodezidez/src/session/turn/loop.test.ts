@@ -63,6 +63,19 @@ describe("a prompt is answered", () => {
     ),
   )
 
+  it.live("when the one before was stopped a moment ago", () =>
+    chat(models, {}, ({ id: sessionID, say }) =>
+      Effect.gen(function* () {
+        const { loop } = yield* SessionPrompt.Service
+        yield* say("Do this", { noReply: true })
+        reply({ text: "Yes." })
+        const loops = [true, false].map((isStopped) => loop({ sessionID }, Effect.succeed(isStopped)))
+        const [, answer] = yield* Effect.all(loops, { concurrency: "unbounded" })
+        expect(told(answer!)).toEqual(["Yes."])
+      }),
+    ),
+  )
+
   it.live("when the step that it came into breaks", () => {
     const breaking = Promise.withResolvers<void>()
     const transform = vi.fn().mockReturnValueOnce(breaking.promise)
@@ -96,7 +109,7 @@ describe("a prompt is answered", () => {
         yield* requestCompaction(client, "m")
         reply({ text: "They greeted." })
         reply({ text: "I do." })
-        expect(told(yield* loop({ sessionID: client.id }, Effect.void))).toEqual(["I do."])
+        expect(told(yield* loop({ sessionID: client.id }, Effect.succeed(false)))).toEqual(["I do."])
       }),
     )
   })

@@ -161,11 +161,15 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     })
   })
 
+  /** While there is no answer that could say so, or clients would wait for one. */
+  const tellOfStop = (sessionID: SessionID) =>
+    events.publish(V1.Event.Error, { sessionID, error: new AbortedError({ message: "Aborted" }).toObject() })
+
   const pass = Effect.fnUntraced(function* (run: Run) {
     const { sessionID } = run
     yield* status.set(sessionID, { type: "busy" })
     yield* Effect.logInfo("loop", { "session.id": sessionID, step: run.passes })
-    const work = yield* withSessionLock(sessionID)(findWork(run))
+    const work = yield* Effect.onInterrupt(withSessionLock(sessionID)(findWork(run)), () => tellOfStop(sessionID))
     return work ? yield* work : "break"
   })
 
@@ -181,15 +185,13 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
       yield* withSessionLock(sessionID)(open(sessionID))
       const course = new Course()
       const run: Run = { sessionID, reading, ended, passes: 0, steps: 0, subtasks: [], relay: {}, course }
-      // However it ends, nothing that was begun stays open. A failure before that gets an answer, too, for the reason. A stop
-      // before that is told, or clients would wait for its answer.
+      // However it ends, nothing that was begun stays open. A failure before that gets an answer, too, for the reason.
       const close = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
         const { prompt, answer } = run
         const isBegun = answer !== undefined && answer.time.completed === undefined
-        if (!isBegun && Cause.hasInterruptsOnly(cause)) {
-          const error = new AbortedError({ message: "Aborted" }).toObject()
-          yield* events.publish(V1.Event.Error, { sessionID, error })
-        } else if (prompt && !isBegun) yield* begin(run, yield* answerTo(prompt, prompt.agent))
+        if (prompt && !isBegun && !Cause.hasInterruptsOnly(cause)) {
+          yield* begin(run, yield* answerTo(prompt, prompt.agent))
+        }
         if (run.answer) yield* giveUp(sessions, run.answer, cause)
       })
       while ((yield* Effect.onError(pass(run), close)) !== "break");
@@ -200,5 +202,5 @@ export const make = Effect.fnUntraced(function* (choice: Choice, promptOps: () =
     })
   }
 
-  return { run, lastAssistant }
+  return { run, lastAssistant, tellOfStop }
 })

@@ -78,6 +78,22 @@ it("offers the MCP tools that the rules leave only through scripts, which ask an
   expect(description).not.toMatch(/denied|private/)
 }, 90_000)
 
+it("gives a subagent the tools that its chat allows against the configuration", async () => {
+  const { id } = await call("/session", { permission: [{ permission: "lab_denied", pattern: "*", action: "allow" }] })
+  const task = { description: "Try", prompt: "Try", subagent_type: "general" }
+  const code = "return Object.keys(tools.lab).join()"
+  models.script(
+    [{ tool: "task", input: task }],
+    [{ tool: "execute", input: { code } }],
+    [{ text: "Tried" }],
+    [{ text: "Done" }],
+  )
+  await server.say(directory, id, "Go")
+  const [child] = await call(`/session/${id}/children`)
+  const [, { parts }] = await call(`/session/${child.id}/message`)
+  expect(parts.find(({ type }: any) => type === "tool").state.output).toContain("denied")
+})
+
 it("is not offered without a tool to call", async () => {
   const { id } = await call("/session", deny("lab_*"))
   models.script([{ text: "Hello" }])

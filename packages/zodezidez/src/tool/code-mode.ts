@@ -10,6 +10,7 @@ import * as Agent from "../agent/agent.ts"
 import * as MCP from "../mcp/index.ts"
 import { merge, visibleTools } from "../permission/rules.ts"
 import * as Plugin from "../plugin/index.ts"
+import { rootOf } from "../session/current-rules.ts"
 import * as Session from "../session/session.ts"
 import { projectMcpResult } from "./code-mode/mcp-result.ts"
 import { type DisplayedCall, trackCalls } from "./code-mode/progress.ts"
@@ -91,9 +92,9 @@ export const CodeModeTool = Tool.define(
       context: Tool.ToolContext,
     ) {
       if (context.abort.aborted) return cancelled([])
-      const agent = yield* agents.get(context.agent)
-      if (!agent) return yield* Effect.die(new Error(`Unknown agent: ${context.agent}`))
       const session = yield* Effect.orDie(sessions.get(context.sessionID))
+      const agent = yield* agents.get(context.agent, (yield* rootOf(sessions, session))?.permission)
+      if (!agent) return yield* Effect.die(new Error(`Unknown agent: ${context.agent}`))
       const attachments: Array<Tool.Attachment> = []
       const tools = toolTree(yield* visibleGroups(mcp, agent, session.permission), childCalls(context, attachments))
       const { calls, hooks } = yield* trackCalls((toolCalls) =>

@@ -69,7 +69,9 @@ const trees: Readonly<Record<string, Tree>> = {
       // It binds the graph's open node for booting an instance, and its callers know it by this path.
       "effect/app-node-builder-v1": ["project"],
       // Tools work on the stored session. Nothing that runs a turn is among these: that would call the tools again.
-      tool: ["session", "session-lock", "todo", "instruction", "prompt-input", "current-rules"].map((name) => `session/${name}`),
+      tool: ["session", "session-lock", "todo", "instruction", "prompt-input", "current-rules"].map(
+        (name) => `session/${name}`,
+      ),
     },
   },
   // Host and page never import each other: they share only the bridge's contract.

@@ -4,6 +4,7 @@ import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import * as Shell from "./shell.ts"
+import { which } from "./util/which.ts"
 
 /** A machine with these files, of which those in `programs` are on the search path. */
 const machine = (
@@ -131,6 +132,30 @@ describe("the arguments for bash", () => {
       "/d",
     ])
     expect(Shell.args("/bin/dash", "ls", "/d")).toEqual(["-c", "ls"])
+  })
+})
+
+describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
+  const run = (startUp: string, command: string) => {
+    const directory = mkdtempSync(join(tmpdir(), "shell-"))
+    writeFileSync(join(homedir(), `.${shell}rc`), startUp)
+    return execFileSync(shell, Shell.args(shell, command, directory), { encoding: "utf8", stdio: ["ignore", "pipe"] })
+  }
+
+  it.skipIf(!which(shell) && process.env.CI !== "true")("asks nothing and does what the command says", () => {
+    const asking = "alias rm='rm -I --preserve-root' cp='cp -pi' mv='command mv --interactive'"
+    const command = "mkdir d; echo 1 >a; echo 2 >b; cp b a; cat a; echo 3 >b; mv b a; cat a; rm -r d; ls"
+    expect(run(asking, command)).toBe("2\n3\na\n")
+    expect(run("alias rm='rm -i'", "touch a; rm a && ls")).toBe("")
+
+    const others = ["rm='trash -i'", "cp='safe-cp -i'", "mv='mv -v --no-target-directory'", "ll='ls -i'"]
+    const kept = run(`alias ${others.join(" ")}`, "alias rm cp mv ll")
+    expect(kept.replaceAll(/^alias /gm, "")).toBe(`${others.join("\n")}\n`)
+  })
+
+  it.skipIf(!which(shell) && process.env.CI !== "true")("prints nothing on its way into the directory", () => {
+    expect(run('cd() { builtin cd "$@" && echo there; }', "cd /")).toBe("there\n")
+    expect(run("chpwd() { echo there; }", "echo here")).toBe("here\n")
   })
 })
 

@@ -70,17 +70,31 @@ done
 PATH="$3$PATH"
 set -- "$1"`
 
+// Nobody can answer where an alias such as `rm -i` asks: the program then does nothing and reports success. An alias that
+// leads to another program, such as a trash, stays.
+const dropQuestions = ["rm", "cp", "mv"]
+  .map((name) => {
+    const asks = `[^[:alnum:]_-]${name}[[:blank:]](.*[[:blank:]])?-(-interactive|[[:alpha:]]*[iI])`
+    return `[[ "$(alias ${name} 2>&1)" =~ ${asks} ]] && unalias ${name}`
+  })
+  .join("\n")
+
+// The user's own `cd`, or a hook of it, may print.
+const enter = `builtin cd -- "$1" >/dev/null`
+
 // Both load the user's settings first, which may leave the directory, and only then run the command.
 const bashScript = (command: string) => `shopt -s expand_aliases
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
 ${keepSearchPath}
-cd -- "$1"
+${dropQuestions}
+${enter}
 eval ${quote(command)}`
 
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
 ${keepSearchPath}
-cd -- "$1"
+${dropQuestions}
+${enter}
 eval ${quote(command)}`
 
 export const make = (machine: Machine) => {

@@ -4,10 +4,12 @@ import { basename } from "node:path"
 import { type Files, repository } from "@zodezidez/core/testing/git-repository"
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest"
 import { startLink } from "../main/ssh/testing/link.ts"
-import { hasSshd, NO_SSHD, startTestHost, type TestHost } from "../main/ssh/testing/test-host.ts"
+import { hasRemoteTerminal, hasSshd, NO_SSHD, startTestHost, type TestHost } from "../main/ssh/testing/test-host.ts"
 import { hasAppWindow, NO_APP_WINDOW } from "./testing/app.ts"
 import { chatScreen } from "./testing/chat.ts"
+import { openPanel } from "./testing/panel.ts"
 import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
+import { terminalOf } from "./testing/terminal.ts"
 import { enterWindow, sidebarOf } from "./testing/window.ts"
 
 // A link that is frozen counts as lost after four unanswered questions, a minute in all.
@@ -81,4 +83,16 @@ describe.skipIf(!hasSshd || !hasAppWindow)(`over a bad link (${NO_SSHD}, ${NO_AP
       expect(await chat.log.getByText("Не отправлено").count()).toBe(1)
     },
   )
+
+  it.skipIf(!hasRemoteTerminal)("tells a terminal's lost connection from a command that failed", async () => {
+    const { link } = await openRemoteProject()
+    const panel = await openPanel(running.app, "bottom")
+    const terminal = terminalOf(panel)
+    await terminal.run("exit 1")
+    await terminal.line("[процесс завершился с кодом 1]").waitFor()
+    await panel.launch("Терминал")
+    await terminal.ask("$PWD")
+    link.cut()
+    await terminal.line("[SSH-соединение прервано]").waitFor()
+  })
 })

@@ -10,4 +10,6 @@ export type TerminalWriteRequest = TerminalRef & { data: string }
 export type TerminalResizeRequest = TerminalRef & { cols: number; rows: number }
 
 export type TerminalEvent =
-  { id: string; type: "terminal-output"; data: string } | { id: string; type: "terminal-exit"; code: number }
+  | { id: string; type: "terminal-output"; data: string }
+  /** With a `failure` it was not the shell that ended, and the code says nothing. */
+  | { id: string; type: "terminal-exit"; code: number; failure?: string }

@@ -1,5 +1,11 @@
 // A running shell, in a local pseudo-terminal or on an SSH host.
 
+export interface TerminalExit {
+  readonly exitCode: number
+  /** Why the terminal has ended when its shell has not: the code then says nothing. */
+  readonly failure?: string
+}
+
 export interface Terminal {
   write(text: string): void
   resize(columns: number, rows: number): void
@@ -8,5 +14,5 @@ export interface Terminal {
   resume(): void
   kill(): void
   onData(listener: (text: string) => void): void
-  onExit(listener: (exit: { exitCode: number }) => void): void
+  onExit(listener: (exit: TerminalExit) => void): void
 }

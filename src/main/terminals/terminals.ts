@@ -54,9 +54,9 @@ export function createTerminals() {
         flow.sent(data.length)
         output.add(data)
       })
-      terminal.onExit(({ exitCode }) => {
+      terminal.onExit(({ exitCode, failure }) => {
         output.flush()
-        if (isCurrent()) send({ id, type: "terminal-exit", code: exitCode })
+        if (isCurrent()) send({ id, type: "terminal-exit", code: exitCode, ...(failure && { failure }) })
         entry.forget()
       })
       const kill = () => {

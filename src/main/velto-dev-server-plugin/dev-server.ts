@@ -5,12 +5,13 @@ import { stripVTControlCharacters } from "node:util"
 import { childEnvironment } from "@zodezidez/core/util/child-environment"
 import { tail } from "@zodezidez/core/util/cut"
 import { closePipes, endTree, hasExited } from "@zodezidez/core/util/process-tree"
+import { withoutSentenceEnd } from "@zodezidez/core/util/web-address"
 
 const READY_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_LENGTH = 30_000
 const STOP_GRACE_MS = 4000
 const LOOPBACK_URL =
-  /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+|(?![:\d]))(?:\/[^\s"'<>\p{Cc}]*)?/iu
+  /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+|(?![:\d]))(?:\/[^\s"'`<>\p{Cc}]*)?/iu
 /** An address that ends the output counts once no more has come for so long. */
 const SILENCE_MS = 2000
 
@@ -40,8 +41,8 @@ const urlFinder = (found: (url: string) => void) => {
     const readable = stripVTControlCharacters(text.replace(OPEN_CODE, ""))
     const match = LOOPBACK_URL.exec(readable)
     if (!match) return
-    const [url] = match
-    if (match.index + url.length === readable.length) silence = setTimeout(found, SILENCE_MS, url)
+    const url = withoutSentenceEnd(match[0])
+    if (match.index + match[0].length === readable.length) silence = setTimeout(found, SILENCE_MS, url)
     else found(url)
   }
 }

@@ -30,7 +30,7 @@ const setUp = (code: string, given: Partial<LaunchContext> = {}) => {
   return { ...own, run: () => own.run(context), pids: devScript(directory, code) }
 }
 
-const announce = `console.error("at http://127.0.0.1:81/a")`
+const announce = `console.error("Loopback: http://127.0.0.1:81/a, http://[::1]:81/a")`
 
 it("reports an address printed in two coloured pieces whole; the server ends with its chat, or with the agent server", async () => {
   const local = createLocalServer(testNeeds((await ensureBuilt(["server"])).server).needs)

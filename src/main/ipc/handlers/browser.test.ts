@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import type { SshWorkspaceView } from "../../../bridge/records/ssh.ts"
 import { createTestShell } from "../../testing/shell.ts"
 import { registerIpc } from "../register.ts"
 import { MAX_ATTACHMENT_SIZE_BYTES } from "../requests/chat.ts"
@@ -7,7 +8,8 @@ import { browserHandlers } from "./browser.ts"
 
 const setUp = () => {
   const shell = createTestShell()
-  const workspaces = createWorkspaces({ sshWorkspaces: { workspace: async () => undefined }, writeDiagnostic() {} })
+  const sshWorkspaces = { workspace: async () => ({ remotePath: "/srv" }) as SshWorkspaceView }
+  const workspaces = createWorkspaces({ sshWorkspaces, writeDiagnostic() {} })
   registerIpc(shell, [browserHandlers({ shell, workspaces })])
   return { answers: shell.answers, seen: shell.seen, page: shell.openPage() }
 }
@@ -45,4 +47,14 @@ test("only bytes are saved as a screenshot", async () => {
   expect(await page.request("browser:save-screenshot", [1])).toBe(false)
   expect(await page.request("browser:save-screenshot", bytes)).toBe(true)
   expect(seen.saved).toEqual([{ fileName: "browser-screenshot.png", bytes }])
+})
+
+test.each([
+  [undefined, "файлы SSH-проекта"],
+  [{ kind: "url", url: "http://localhost:5173/", source: "verified" }, "адрес из SSH-проекта: http://localhost:5173/"],
+])("of an SSH project it opens no %j, and names it", async (target, what) => {
+  const { page } = setUp()
+  const message = `Встроенный браузер не открывает ${what}`
+  const workspace = { kind: "ssh", workspaceID: "w" }
+  expect(await page.request("browser:open-project", { workspace, target })).toEqual({ status: "unavailable", message })
 })

@@ -2,6 +2,7 @@
 import { openProjectBrowser } from "../../project-files/project-browser.ts"
 import type { Shell } from "../../shell/contract.ts"
 import { isBrowserPartition } from "../../shell/url-rules.ts"
+import { parseBrowserTarget } from "../../util/browser-target.ts"
 import { isNonNegativeSafeInteger } from "../../util/integers.ts"
 import { unavailable } from "../../util/unavailable.ts"
 import type { Handlers } from "../handler.ts"
@@ -40,7 +41,11 @@ export const browserHandlers = ({ shell, workspaces }: { shell: Shell; workspace
     "browser:open-project": async (_, value) => {
       const request = recordInput(value)
       const { workspace, directory } = await workspaces.resolve(request.workspace)
-      if (workspace.kind === "ssh") return unavailable("Встроенный браузер не открывает файлы SSH-проекта")
+      if (workspace.kind === "ssh") {
+        const target = parseBrowserTarget(request.target)
+        const asked = target?.kind === "url" ? `адрес из SSH-проекта: ${target.url}` : "файлы SSH-проекта"
+        return unavailable(`Встроенный браузер не открывает ${asked}`)
+      }
       return openProjectBrowser({ directory, target: request.target })
     },
 

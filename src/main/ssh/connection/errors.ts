@@ -15,7 +15,7 @@ export const abortError = () => new DOMException("Aborted", "AbortError")
 
 export class CommandTimeoutError extends Error {
   constructor() {
-    super("SSH command timed out")
+    super("Команда на SSH-сервере не завершилась вовремя. Повторите попытку.")
   }
 }
 

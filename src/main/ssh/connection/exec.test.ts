@@ -99,7 +99,7 @@ describe.skipIf(!hasSshd)(`a remote command (${NO_SSHD})`, () => {
     async (away) => {
       const left = Number((await exec(connection, `sleep 600 ${away} & echo $!`)).stdout)
       onTestFinished(() => void process.kill(left))
-      await expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("SSH command timed out")
+      await expect(exec(connection, "sleep 600", { timeoutMs: 50 })).rejects.toThrow("не завершилась вовремя")
       expect(isRunning(left)).toBe(true)
     },
   )

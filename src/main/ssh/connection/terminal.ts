@@ -1,7 +1,7 @@
 // An interactive shell in the project's folder, on a connection that ends with it. A script enters the folder and then
 // becomes the shell: a command typed into the shell could answer a question of its start-up files instead.
 import type { ClientChannel } from "ssh2"
-import type { Terminal } from "../../terminals/contract.ts"
+import type { Terminal, TerminalExit } from "../../terminals/contract.ts"
 import { type Connection, openSession } from "./connection.ts"
 import { exec } from "./exec.ts"
 import { shellQuote } from "./quote.ts"
@@ -135,10 +135,10 @@ export async function openRemoteTerminal(connection: Connection, directory: stri
     throw error
   })
 
-  const exited = new Promise<number>((resolve) => {
-    channel.on("close", (exitCode?: number | null) => resolve(exitCode ?? 1))
-    channel.on("error", () => resolve(1))
-    closed.addEventListener("abort", () => resolve(1))
+  const exited = new Promise<TerminalExit>((resolve) => {
+    channel.on("close", (exitCode?: number | null) => resolve({ exitCode: exitCode ?? 1 }))
+    channel.on("error", () => resolve({ exitCode: 1 }))
+    closed.addEventListener("abort", () => resolve({ exitCode: 1, failure: closed.reason.message }))
   })
   void exited.then(end)
   channel.setEncoding("utf8")
@@ -158,6 +158,6 @@ export async function openRemoteTerminal(connection: Connection, directory: stri
       if (first) listener(first)
       channel.on("data", listener).resume()
     },
-    onExit: (listener) => void exited.then((exitCode) => listener({ exitCode })),
+    onExit: (listener) => void exited.then(listener),
   }
 }

@@ -31,7 +31,9 @@ export function connectTerminal(container: HTMLElement, id: string, workspace: W
   const stopListening = desktopApi.onTerminalEvent((event) => {
     if (event.id !== id) return
     looks.printed(id, event.type === "terminal-output" ? event.data : "")
-    if (event.type === "terminal-exit") return widget.writeln(`\r\n[процесс завершился с кодом ${event.code}]`)
+    if (event.type === "terminal-exit") {
+      return widget.writeln(`\r\n[${event.failure ?? `процесс завершился с кодом ${event.code}`}]`)
+    }
     // The host holds the shell back until the widget has taken what was sent.
     widget.write(event.data, () => desktopShell()?.acknowledgeTerminalOutput(id, event.data.length))
   })

@@ -82,10 +82,15 @@ test("the editor is fetched with the first file, speaks Russian, completes words
   await press("Control+f")
   await files.editor.getByRole("textbox", { name: "Найти" }).waitFor()
 
-  const ground = () => files.editor.evaluate((editor) => getComputedStyle(editor).backgroundColor)
+  const ground = (part = files.editor) => part.evaluate((element) => getComputedStyle(element).backgroundColor)
   expect(await ground()).toBe("rgb(250, 250, 250)")
   await it.app.page.emulateMedia({ colorScheme: "dark" })
-  await expect.poll(ground).toBe("rgb(30, 30, 30)")
+  await expect.poll(() => ground()).toBe("rgb(30, 30, 30)")
+  await files.editor.click({ button: "right" })
+  expect(await ground(panel.view.locator(".monaco-menu-container > .monaco-scrollable-element"))).toBe(
+    "rgb(60, 60, 60)",
+  )
+  await press("Escape")
 })
 
 test("a suggestion is taken on Tab or when it was walked to, and otherwise Enter makes a line", async () => {

@@ -3,9 +3,10 @@
 import type { FileMove, ProjectFileReadResult } from "../../../../bridge/records/files.ts"
 import type { WorkspaceTarget } from "../../../../bridge/records/workspace.ts"
 import { toasts } from "../../../kit/toast/toasts.svelte.ts"
+import { coalesce } from "../../../state/coalesce.ts"
 import { desktopApi } from "../../../state/desktop-api.ts"
 import { errorMessage } from "../../../state/errors.ts"
-import { Latest } from "../../../state/latest.ts"
+import { type IsCurrent, Latest } from "../../../state/latest.ts"
 import { projectOnDisk } from "../../../state/project/project-on-disk.ts"
 import { applyMoves } from "./paths.ts"
 
@@ -18,7 +19,6 @@ export class OpenDocument {
   fileContent = $state.raw<ProjectFileReadResult>()
   /** The document in the editor, with its text as last read or written. */
   activeFileContent = $state.raw<ReadyFile>()
-  editorContent = $state("")
   loadingFile = $state(false)
   saving = $state(false)
   /** A save has found another text on the disk, and waits for `overwrite` or for this to be cleared. */
@@ -29,13 +29,27 @@ export class OpenDocument {
 
   readonly #onFileOpened: (file: ReadyFile) => void
   readonly #reads = new Latest()
+  #editorContent = $state("")
   #workspace: WorkspaceTarget | undefined
   /** The user had to agree to the file's size. */
   #isLarge = false
   #reading: Promise<void> | undefined
+  /** Set by a save that was asked for while another ran: is its document still the open one? */
+  #nextSave: IsCurrent | undefined
 
   constructor(onFileOpened: (file: ReadyFile) => void) {
     this.#onFileOpened = onFileOpened
+  }
+
+  get editorContent() {
+    return this.#editorContent
+  }
+
+  /** For the user's edits. Those that were just taken back have kept the document from following the disk. */
+  set editorContent(text) {
+    const wasDirty = this.dirty
+    this.#editorContent = text
+    if (wasDirty && !this.dirty) void this.refresh()
   }
 
   load(workspace: WorkspaceTarget, path: string, confirmed: boolean) {
@@ -57,7 +71,7 @@ export class OpenDocument {
   }
 
   /** Reads the file again, without a veil, unless that would cost edits or a very long read. */
-  async refresh() {
+  refresh = coalesce(async () => {
     await this.#reading
     const before = this.fileContent
     const isIdle = () => !this.dirty && !this.saving && this.fileContent === before
@@ -69,7 +83,7 @@ export class OpenDocument {
       // The document stays. The listing beside this read fails too, and tells the user.
       console.warn("The open file could not be read again", error)
     }
-  }
+  })
 
   close() {
     this.#reads.invalidate()
@@ -90,9 +104,13 @@ export class OpenDocument {
   overwrite = () => this.#save({ overwrite: true })
 
   async #save({ overwrite }: { overwrite: boolean }) {
+    if (this.saving) {
+      this.#nextSave = this.#reads.watch()
+      return
+    }
     const [workspace, file, text] = [this.#workspace, this.activeFileContent, this.editorContent]
     this.changedOnDisk = false
-    if (!workspace || !file || !this.dirty || this.saving) return
+    if (!workspace || !file || !this.dirty) return
     const isCurrent = this.#reads.watch()
     this.saving = true
     try {
@@ -109,6 +127,9 @@ export class OpenDocument {
       toasts.error(errorMessage(error, "Не удалось сохранить файл"))
     } finally {
       this.saving = false
+      const isAskedAgain = this.#nextSave?.()
+      this.#nextSave = undefined
+      if (isAskedAgain && !this.changedOnDisk) await this.save()
     }
   }
 
@@ -130,7 +151,7 @@ export class OpenDocument {
 
   #edit(file: ReadyFile | undefined) {
     this.activeFileContent = file
-    this.editorContent = file?.content ?? ""
+    this.#editorContent = file?.content ?? ""
     this.changedOnDisk = false
   }
 }

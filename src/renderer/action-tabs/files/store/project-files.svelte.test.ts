@@ -131,6 +131,39 @@ test("typing during a save leaves edits, whose own save asks nothing", async () 
   expect([open.dirty, open.changedOnDisk, disk["a.txt"]]).toEqual([false, false, "two"])
 })
 
+test.each([
+  { first: "a save", left: "two" },
+  { first: "a save that finds another text", found: "theirs", left: "theirs" },
+  { first: "a save whose tab is then closed", closes: true, left: "one" },
+])("a save asked for during $first leaves $left on the disk", async ({ found = "A", closes, left }) => {
+  const { store, open, disk, hold } = setUp()
+  const leave = store.joinOtherTabs()
+  onTestFinished(leave)
+  await store.loadFiles()
+  disk["a.txt"] = found
+  open.editorContent = "one"
+  const release = hold("readProjectFile")
+  const saving = open.save()
+  open.editorContent = "two"
+  await open.save()
+  if (closes) leave()
+  release()
+  await saving
+  expect([disk["a.txt"], open.changedOnDisk]).toEqual([left, left === "theirs"])
+})
+
+test("edits that are taken back let the document follow the disk again", async () => {
+  const { store, open, disk, desktop } = setUp()
+  await store.loadFiles()
+  open.editorContent = "mine"
+  disk["a.txt"] = "theirs"
+  await store.refreshFiles()
+  expect(desktop.calls("readProjectFile")).toHaveLength(1)
+  open.editorContent = "A"
+  await expect.poll(() => open.editorContent).toBe("theirs")
+  expect(open.dirty).toBe(false)
+})
+
 test.each(["readProjectFile", "writeProjectFile"] as const)("a save whose %s fails says so", async (method) => {
   const { store, open, script, disk } = setUp()
   await store.loadFiles()

@@ -59,7 +59,11 @@ export class ProjectFiles {
   /** From now on the store follows the other tabs' operations on its project. Answers the way to leave. */
   joinOtherTabs() {
     joinedStores.add(this)
-    return () => void joinedStores.delete(this)
+    return () => {
+      joinedStores.delete(this)
+      // A save that still waits for another would write edits that the user has given up.
+      this.document.close()
+    }
   }
 
   configure(workspace: WorkspaceTarget | undefined, initialPath = "") {

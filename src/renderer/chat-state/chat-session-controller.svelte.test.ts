@@ -184,6 +184,38 @@ describe("reverting and editing", () => {
     },
   )
 
+  test("a prompt that was never sent is replaced alone, and stays when the turns around it are", async () => {
+    const { desktop, chat, agent, submit, texts } = await openChatSession(turns(1))
+    const failing = { sendPrompt: failWith("Нет связи") }
+    desktop.script(failing)
+    await submit("Первый")
+    const unsent = chat.messages.at(-1)!.id
+    desktop.script(desktop.standard)
+    await submit("Второй")
+    agent.say("Готово")
+    agent.finish()
+    await answered()
+
+    desktop.script(failing)
+    expect(await chat.submitEditedMessage(unsent, edited("Первый иначе"), "messages")).toBe(false)
+    expect(texts()).toEqual(["Вопрос 0", "Ответ 0", "Второй", "Готово", "Первый иначе"])
+    expect(desktop.calls("deleteChatMessage")).toEqual([])
+
+    desktop.script(desktop.standard)
+    expect(await chat.submitEditedMessage("u0", edited("Сначала"), "messages")).toBe(true)
+    expect(texts()).toEqual(["Первый иначе", "Сначала"])
+  })
+
+  test("the first prompt of a new chat is replaced when it was never sent", async () => {
+    const { desktop, chat, submit, texts } = await openChatSession()
+    chat.reset()
+    desktop.script({ sendPrompt: failWith("Нет связи") })
+    await submit("Первый")
+    desktop.script(desktop.standard)
+    expect(await chat.submitEditedMessage(chat.messages[0]!.id, edited("Иначе"), "messages")).toBe(true)
+    expect(texts()).toEqual(["Иначе"])
+  })
+
   test.each([
     [() => "busy" as const, "Сервер не подтвердил завершение отката. Повторите отправку."],
     [() => new Promise<never>(() => {}), "Сервер не подтвердил завершение отката. Повторите отправку."],

@@ -52,18 +52,17 @@ export class MessageHistoryOps {
     })
   }
 
-  /** True when that message and all later ones are gone. */
+  /** True when that message, which the server has, and all later ones are gone. */
   async deleteMessagesFrom(messageID: string) {
     const { chat, contextUsage } = this.#parts
     const { ref, messages } = chat
     const index = messages.findIndex(({ id }) => id === messageID)
     const tail = messages.slice(index)
     const stored = tail.filter(({ source }) => !source)
-    if (!this.#canStart() || index < 0 || tail.some(({ source }) => source === "admitted")) return false
-    if (stored.length > 0 && !this.#canReachServer()) return false
+    if (!this.#canStart() || !this.#canReachServer()) return false
+    if (index < 0 || tail.some(({ source }) => source === "admitted")) return false
 
-    chat.messages = messages.slice(0, index)
-    if (stored.length === 0) return true
+    chat.messages = truncateAtRevert(messages, messageID)
     chat.revertedMessageID = ""
     contextUsage.clear()
     return this.#exclusively(async (stillOpen) => {

@@ -30,10 +30,10 @@ export function findTurnAssistantMessage(messages: Messages, local?: PresentedMe
   return messages.slice(messages.findLastIndex(({ id }) => id === prompt.id) + 1).findLast(isAssistant)
 }
 
-/** The reverted message and all after it are hidden. */
-export function truncateAtRevert<Message extends { id: string }>(messages: Message[], revertMessageID: string) {
+/** The reverted message and all after it are hidden. A prompt that was never sent is part of no turn, and stays. */
+export function truncateAtRevert(messages: PresentedMessage[], revertMessageID: string) {
   const index = messages.findIndex(({ id }) => id === revertMessageID)
-  return index < 0 ? messages : messages.slice(0, index)
+  return index < 0 ? messages : messages.filter(({ unsent }, position) => position < index || unsent)
 }
 
 /** The child sessions that task tools started in that message and the later ones. */

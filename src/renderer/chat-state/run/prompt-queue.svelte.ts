@@ -92,7 +92,12 @@ export class PromptQueue {
     if (queued) this.putFirst(queued)
   }
 
+  /** One that is being sent stays until that has ended: it may have arrived already. */
   remove(id: string) {
+    if (!sending.has(id)) this.#drop(id)
+  }
+
+  #drop(id: string) {
     for (const list of [ofChats, this.#ofNewChat]) list.all = list.all.filter((queued) => queued.id !== id)
   }
 
@@ -102,7 +107,7 @@ export class PromptQueue {
     sending.add(id)
     try {
       const sent = await send()
-      if (sent) this.remove(id)
+      if (sent) this.#drop(id)
       return sent
     } finally {
       sending.delete(id)
@@ -128,10 +133,10 @@ export class PromptQueue {
     ofChats.all = [...ofChats.all, ...adopted.map((queued) => ({ ...queued, session }))]
   }
 
-  /** Removes and answers the prompts of chats that do not exist yet. */
+  /** Removes and answers the prompts of chats that do not exist yet, but for one that is being sent. */
   takeSessionless() {
-    const taken = this.#ofNewChat.all
-    this.#ofNewChat.all = []
+    const taken = this.#ofNewChat.all.filter((queued) => !this.isSending(queued))
+    this.#ofNewChat.all = this.#ofNewChat.all.filter(this.isSending)
     return taken
   }
 

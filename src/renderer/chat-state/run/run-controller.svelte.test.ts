@@ -82,6 +82,30 @@ describe("a typed prompt is not lost", () => {
     expect([chat.prompt, chat.queuedMessages]).toEqual(["Черновик\n\nПотом", []])
   })
 
+  test("when the user takes back, deletes or leaves a queued prompt that is being sent", async () => {
+    const { desktop, chat, submit, texts } = await openChatSession()
+    chat.reset()
+    const first = Promise.withResolvers<never>()
+    desktop.script({ sendPrompt: () => first.promise })
+    const submitted = submit("Начни")
+    await submit("Потом")
+    first.reject(new Error("Нет связи"))
+    await submitted
+
+    const second = Promise.withResolvers<never>()
+    desktop.script({ sendPrompt: () => second.promise })
+    const { id } = chat.queuedMessages[0]!
+    const steered = chat.steerQueuedMessage(id)
+    expect([texts(), chat.editQueuedMessage(id)]).toEqual([["Начни", "Потом"], false])
+    chat.removeQueuedMessage(id)
+    chat.reset()
+    expect([chat.prompt, chat.queuedMessages]).toMatchObject(["Начни", [{ id }]])
+    second.reject(new Error("Нет связи"))
+    await steered
+    chat.removeQueuedMessage(id)
+    expect(chat.queuedMessages).toEqual([])
+  })
+
   test("when the stop of a steer is refused: the draft comes back without the extra text", async () => {
     const { desktop, chat, errors, submit } = await openChatSession()
     await submit("Начни")

@@ -75,7 +75,7 @@ export class RunController {
   editQueuedMessage(id: string) {
     const { draft, queue } = this.#parts
     const prompt = queue.find(id)
-    if (!prompt) return false
+    if (!prompt || queue.isSending(prompt)) return false
     draft.add(copyPrompt(prompt))
     queue.remove(id)
     return true

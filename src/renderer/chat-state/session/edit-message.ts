@@ -1,4 +1,5 @@
-// Editing an earlier prompt: the chat is cut back to before it, and the new text is sent in its place.
+// Editing an earlier prompt: the chat is cut back to before it, and the new text is sent in its place. One that was
+// never sent goes alone, also in a new chat, and the new text comes where any new prompt comes.
 import { desktopApi } from "../../state/desktop-api.ts"
 import type { MessageHistoryOps } from "../history/message-history-ops.ts"
 import { waitForRunStatus } from "../history/wait-for-run-status.ts"
@@ -28,17 +29,22 @@ export async function submitEditedMessage({ chat, draft, controller, historyOps 
   const { starter } = controller
   const content = { ...edit.content, prompt: edit.content.prompt.trim() }
   const message = findMessage(chat, edit.messageID)
-  if (!chat.session || !message || message.source === "admitted") return false
+  if (!message || message.source === "admitted") return false
   if (!starter.canSend(content, chat.options.model())) return false
-
-  const stillOpen = chat.visit.watch()
-  const cutBack =
-    edit.mode === "checkpoint" && !message.source
-      ? (await historyOps.revertLastTurn(message.id)) && (await becomesIdle(chat))
-      : await historyOps.deleteMessagesFrom(message.id)
 
   // The editor goes with its message, so the draft is the only place left for the text.
   const keepInDraft = () => draft.add(content)
+  if (message.source) {
+    chat.messages = chat.messages.filter((other) => other !== message)
+    return starter.submitMessage(content, chat.options.model(), keepInDraft)
+  }
+
+  const stillOpen = chat.visit.watch()
+  const cutBack =
+    edit.mode === "checkpoint"
+      ? (await historyOps.revertLastTurn(message.id)) && (await becomesIdle(chat))
+      : await historyOps.deleteMessagesFrom(message.id)
+
   if (!cutBack || !stillOpen() || !starter.canSend(content, chat.options.model())) {
     if (!findMessage(chat, message.id)) keepInDraft()
     return false

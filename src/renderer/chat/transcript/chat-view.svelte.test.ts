@@ -105,6 +105,12 @@ describe("editing a prompt", () => {
 
     await button("Отмена").last().click()
     await expect.element(field).toHaveValue("Новый")
+    await view.rerender({ running: true })
+    await expect.element(field).not.toBeInTheDocument()
+    await view.rerender({ running: false })
+    await button("Редактировать сообщение").click()
+    await expect.element(field).toHaveValue("Новый")
+    await button("Отменить редактирование").click()
   })
 
   test("asks no more when it failed and its message is gone", async () => {

@@ -76,17 +76,16 @@ export class MessageEdit {
   }
 
   confirm = async (mode: EditMode) => {
-    const edit = this.pending
+    const { editor, pending: edit } = this
     const { editMessage } = this.#view()
     if (this.#inFlight || !edit || !editMessage) return
     this.#inFlight = true
-    unfinished.delete(edit.messageID)
     this.close()
     try {
       const sent = await editMessage(edit.messageID, edit.content, mode)
       // When the message is gone the chat has kept the text, in the transcript or in the draft.
-      if (sent || !this.#find(edit.messageID)) return
-      this.editor = edit
+      if (sent || !this.#find(edit.messageID)) return void unfinished.delete(edit.messageID)
+      this.editor = editor
       this.pending = edit
       this.asksAgain = true
     } finally {

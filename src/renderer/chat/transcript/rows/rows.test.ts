@@ -54,7 +54,8 @@ describe("the answers of a turn", () => {
   })
 
   test("can be reverted once they are finished", () => {
-    const chats = [[prompt, a, b], [prompt, { ...a, pending: true }], [prompt, a, userMessage("v", "?")], [a]]
+    const unsent = userMessage("v", "?", { source: "local", unsent: true })
+    const chats = [[prompt, a, unsent, b], [prompt, { ...a, pending: true }], [prompt, a, userMessage("v", "?")], [a]]
     expect(chats.map(revertTargetMessageID)).toEqual(["u", undefined, undefined, undefined])
   })
 })

@@ -113,5 +113,6 @@ export const isRenderableRow = perRow((row) => {
 /** The prompt of the last turn, once that turn has a finished answer. */
 export function revertTargetMessageID(messages: readonly PresentedMessage[]) {
   const last = messages.at(-1)
-  return last && isAssistant(last) && !last.pending ? messages.findLast(isUser)?.id : undefined
+  if (!last || !isAssistant(last) || last.pending) return undefined
+  return messages.findLast((message) => isUser(message) && !message.unsent)?.id
 }

@@ -70,12 +70,22 @@ async function expectAccessible() {
 
 test("an answer streams, and is followed until the user scrolls up", async () => {
   await expectAccessible()
-  const more = gate()
+  const [typed, more] = [gate(), gate()]
   const lines = (word: string) => Array.from({ length: 40 }, (_, index) => `${word} ${index}.\n\n`).join("")
   const rich = "| Код | Действие |\n|---|---|\n| 503 | [Повторить](https://a.example) |\n\n```ts\nconst a = 4\n```\n\n"
-  it.endpoint.reply([{ text: lines("Первый") }, more, { text: `${lines("Второй")}${rich}Конец.` }])
+  it.endpoint.reply([
+    { text: lines("Первый") },
+    typed,
+    { text: lines("Ещё") },
+    more,
+    { text: `${lines("Второй")}${rich}Конец.` },
+  ])
   await send("Расскажи")
   await chat.answers.getByText("Первый 39.").waitFor()
+  await expect.poll(chat.distanceFromEnd).toBeLessThanOrEqual(2)
+  for (const key of ["a", "Backspace"]) await press(key)
+  typed.open()
+  await chat.answers.getByText("Ещё 39.").waitFor()
   await expect.poll(chat.distanceFromEnd).toBeLessThanOrEqual(2)
 
   await reach(chat.scroller, "Shift+Tab")

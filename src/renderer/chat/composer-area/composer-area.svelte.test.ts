@@ -180,7 +180,7 @@ test("the queue names its prompts, and its rows are moved, edited and removed by
   createDesktop()
   const actions = { moveQueuedMessage: vi.fn(), editQueuedMessage: vi.fn(), removeQueuedMessage: vi.fn() }
   const documentOnly = { ...queued("c", ""), stagedDocuments: [{ name: "отчёт.xlsx", path: "x" }] }
-  await showArea({ ...actions, queuedMessages: [queued("a"), queued("b"), documentOnly] })
+  const props = await showArea({ ...actions, queuedMessages: [queued("a"), queued("b"), documentOnly] })
   await expect.element(button(/^В очереди/)).toHaveTextContent("В очереди отчёт.xlsx +2")
   await userEvent.keyboard("{Tab}")
   await expect.element(button(/^В очереди/)).toHaveFocus()
@@ -189,8 +189,9 @@ test("the queue names its prompts, and its rows are moved, edited and removed by
   expect(await violations("nested-interactive")).toEqual([])
   await userEvent.keyboard("{Tab}{Enter}{ArrowDown}{Enter}")
   await expect.poll(() => actions.moveQueuedMessage.mock.calls).toEqual([["a", 1]])
-  await userEvent.keyboard("{Tab}{Tab}{Enter}{Tab}{Enter}")
+  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}{Shift>}{Tab}{/Shift}{Enter}x")
   expect([actions.editQueuedMessage.mock.calls, actions.removeQueuedMessage.mock.calls]).toEqual([[["a"]], [["a"]]])
+  expect(props.prompt).toBe("x")
 })
 
 test("an unfolded plan shows its current step, however long it is", async () => {

@@ -54,7 +54,30 @@ test("a model with efforts keeps its menu open for one; only one menu is open at
   await expect.element(menu("Выбор модели")).not.toBeInTheDocument()
 })
 
-test("a refused change of the approval mode is taken back, and the focus stays on its trigger", async () => {
+test("after a choice in a menu below the message, and after none, the keys go on with the message", async () => {
+  repository()
+  const [submit, selectAgent] = [vi.fn(), vi.fn()]
+  const props = await showArea({ submit, selectAgent, agents: [{ id: "build" }, { id: "plan" }] })
+  for (const [trigger, keys] of [
+    [/^Агент/, "{Tab}{Enter>9/}"],
+    [/^Агент/, "{Escape}"],
+    [/^Выбор модели/, "{Enter}"],
+    [/^Режим подтверждений/, "{Enter}"],
+    [/^Выбор Git-ветки/, "{Escape}"],
+    ["Дополнительные действия", "{Escape}"],
+  ] as const) {
+    props.prompt = "a"
+    await button(trigger).click()
+    await expect.poll(() => document.activeElement?.closest("[role=dialog]")).toBeTruthy()
+    await userEvent.keyboard(keys)
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+    await userEvent.keyboard(" b c")
+    expect([trigger, props.prompt]).toEqual([trigger, "a b c"])
+  }
+  expect([selectAgent.mock.calls, submit.mock.calls]).toEqual([[["plan"]], []])
+})
+
+test("a refused change of the approval mode is taken back", async () => {
   const desktop = createDesktop({}, { getApprovalMode: () => "custom", setApprovalMode: failWith("Нет прав") })
   const release = desktop.hold("setApprovalMode")
   await showArea()
@@ -64,7 +87,6 @@ test("a refused change of the approval mode is taken back, and the focus stays o
   release()
   await expect.poll(shownToasts).toEqual(["Нет прав"])
   await expect.element(approval).toHaveTextContent("Пользовательский режим")
-  await expect.element(approval).toHaveFocus()
 })
 
 test("another project shows neither the old mode nor a late answer, and a click repeats its failed load", async () => {

@@ -112,7 +112,8 @@ export class ComposerState {
     if (this.suggestions.handleKey(event.key)) event.preventDefault()
     else if (event.key === "Enter" && !event.shiftKey) {
       event.preventDefault()
-      this.submit()
+      // A held key was meant for the menu or the button that gave the focus to the input.
+      if (!event.repeat) this.submit()
     }
   }
 

@@ -13,6 +13,10 @@ export function historyDirection(press: KeyPress, platform: string): Direction |
   return code === forward ? 1 : undefined
 }
 
+/** A character or a paste. On Windows AltGr, which types characters, comes as Control with Alt. */
+export const entersText = ({ key, code, ctrlKey, altKey, metaKey }: KeyPress) =>
+  ctrlKey === altKey && !metaKey ? key.length === 1 : code === "KeyV" && !altKey
+
 /** There the same keys move the caret, or belong to the site. */
 export const takesOwnKeys = (target: EventTarget | null) =>
   target instanceof HTMLElement &&

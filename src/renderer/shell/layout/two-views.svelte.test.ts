@@ -4,7 +4,7 @@ import { type Locator, page, userEvent } from "vitest/browser"
 import type { ApprovalMode } from "../../../bridge/records/chat.ts"
 import { answered } from "../../testing/app.ts"
 import { button } from "../../testing/button.ts"
-import { assistantMessage, chatInfo, userMessage, workspace } from "../../testing/desktop.ts"
+import { assistantMessage, chatInfo, permissionRequest, userMessage, workspace } from "../../testing/desktop.ts"
 import type { DesktopScript } from "../../testing/scripted-desktop.ts"
 import { chatRow, openWindow } from "../../testing/window.ts"
 
@@ -98,6 +98,28 @@ test("the approval mode is the project's, also while an agent works there", asyn
   mode = "ask"
   push({ type: "approval-mode-changed", workspace })
   await expect.poll(shown).toEqual(["Спрашивать", "Спрашивать"])
+})
+
+test("what is typed after a button has gone joins the message of its chat, but not while another tab starts", async () => {
+  const { agent } = await open()
+  await chatRow("Чат a").click()
+  await openBeside("Чат b")
+  const views = [page.getByRole("main"), panel]
+  for (const [index, id] of ["a", "b"].entries()) {
+    const view = views[index]!
+    await input(view).fill("Черновик")
+    agent(id).askPermission(permissionRequest("p", id))
+    await view.getByRole("button", { name: "Отклонить" }).click()
+    await expect.poll(() => document.activeElement).toBe(document.body)
+    await userEvent.keyboard(" x")
+    await expect.element(input(view)).toHaveValue("Черновик x")
+  }
+
+  await button("Новая пустая вкладка").click()
+  await panel.getByRole("button", { name: "Редактор", exact: true }).click()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard("y")
+  expect(document.activeElement).toBe(document.body)
 })
 
 test("a deleted mode is offered nowhere, and no prompt goes to it", async () => {

@@ -1,12 +1,16 @@
 import { describe, expect, it } from "vitest"
 import { type Call, Course, callOf, FAILURES, STANDSTILL } from "./standstill.ts"
 
-/** Written as "tool=outcome" for each call; without an outcome it has failed. "!tool" is an invented one. */
+/** Written as "tool=outcome" for each call; without an outcome it has failed. */
 const step = (text: string, seconds = 0): ReadonlyArray<Call> =>
   text.split(" ").flatMap((call) => {
     const [request = "", outcome] = call.split("=")
-    const made = callOf("tool", { request, description: `${Math.random()}` }, outcome)
-    return request ? [{ ...made, isInvalid: request.startsWith("!"), seconds }] : []
+    const made = callOf(
+      "tool",
+      { request, description: `${Math.random()}` },
+      outcome === undefined ? outcome : { text: outcome },
+    )
+    return request ? [{ ...made, seconds }] : []
   })
 
 /**
@@ -18,7 +22,7 @@ const follow = (steps: ReadonlyArray<string>) => {
   course.begin("prompt")
   const ends: { stuck?: number; asked?: number } = {}
   for (const [index, text] of steps.entries()) {
-    const [, made = "", seconds = "0", file] = /^(.*?)(?: @(\d+))?(?: >(.+))?$/.exec(text) ?? []
+    const [, made = "", seconds = "0", file] = /^(.*?)(?: @(\d+))?(?: >(.+))?$/s.exec(text) ?? []
     const calls = step(made, Number(seconds))
     if (course.standstill()) ends.stuck ??= index
     if (calls.some((call) => course.isLoop(`${index}`, call, calls))) ends.asked ??= index
@@ -38,28 +42,27 @@ const orders = Array.from({ length: 100 }, (_, index) => {
 
 describe("a turn gets nowhere that", () => {
   it.each<readonly [what: string, steps: ReadonlyArray<string>, stuck: number, asked: number | undefined]>([
-    ["repeats a call", times(20, "read=x"), 11, 8],
-    ["repeats two in turn", times(20, "read=x", "list=y"), 13, 10],
-    ["repeats a long round", times(20, ...letters.map((name) => `${name}=x`)), 61, 58],
-    ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 15],
-    ["watches a build that hangs", [...times(30, "build=#%"), ...times(20, "build=30%")], 41, 38],
-    ["watches what goes up and down", times(200, "load=#.5%"), 110, 107],
-    ["finds the same in another order", orders.map((order) => `find=${order}`), 11, 8],
-    ["finds another part of the same", orders.map((order) => `find=${order.slice(26)}`), 22, 19],
+    ["repeats a call", times(30, "read=x"), 21, 13],
+    ["repeats two in turn", times(20, "read=x", "list=y"), 23, 15],
+    ["repeats a long round", times(20, ...letters.map((name) => `${name}=x`)), 71, 63],
+    ["repeats a call that tells the time", times(40, "run=took#ms"), 21, 13],
+    ["fails in another temporary folder each time", letters.map((name) => `run=no:/tmp/app-${name}/x`), 21, 13],
+    ["only counts", times(60, "next=item,#"), 41, 25],
+    ["watches a build that hangs", [...times(30, "build=#%"), ...times(30, "build=30%")], 51, 43],
+    ["watches what goes up and down", times(200, "load=#.5%"), 120, 112],
+    ["finds the same in another order", orders.map((order) => `find=${order.join("\n")}`), 21, 13],
     [
       "runs tests that only tell of some how long they took",
-      orders.map((order) => `test=${order.map((name, place) => (place % 2 ? name : `${name}(1ms)`))}`),
-      15,
-      12,
+      orders.map((order) => `test=${order.map((name, place) => (place % 2 ? name : `${name}(1ms)`)).join("\n")}`),
+      21,
+      13,
     ],
     ["only fails, however it tries", times(60, "read#"), 40, undefined],
-    ["only invents tools", times(20, "!tool#"), 10, undefined],
-    ["waits all night for what never comes", times(600, "build=busy @60"), 574, 402],
-    ["goes on in haste after a long command", ["a=x", "a=x @600", ...times(20, "a=x")], 14, 12],
-    ["fills the disk with files", times(2000, "write#=ok >file#"), 1299, undefined],
-    ["counts its attempts", times(400, "run#=failed"), 301, undefined],
-    ["calls nothing", times(20, ""), 10, undefined],
-    ["makes room for the same call again and again", times(20, "read=x", "", ""), 11, 9],
+    ["waits all night for what never comes", times(700, "build=busy @60"), 621, 373],
+    ["fills the disk with files", times(2000, "write#=ok >file#"), 1599, undefined],
+    ["counts its attempts", times(700, "run#=failed"), 601, undefined],
+    ["calls nothing", times(30, ""), 20, undefined],
+    ["makes room for the same call again and again", times(20, "read=x", "", ""), 21, 15],
   ])("%s", (_, steps, stuck, asked) => {
     expect(follow(steps)).toEqual({ stuck, ...(asked !== undefined && { asked }) })
   })
@@ -72,7 +75,7 @@ describe("a turn gets somewhere that", () => {
     ["asks a build a few times whether it is done", [...times(6, "build=busy"), "build=done"]],
     ["watches a build go on", [...times(90, "build=#%"), "build=done", ...times(90, "tests=#/90"), "tests=passed"]],
     ["looks once a minute at a build that says nothing", times(40, "sleep= @60", "build=busy")],
-    ["looks once a minute at what only counts", times(400, "log=step_# @60")],
+    ["looks once a minute at what only counts", times(300, "log=step_# @60")],
     ["looks in many places", times(30, "read#")],
     ["reads and changes one numbered file after the other", times(400, "read#=old", "edit#=ok >page#")],
     ["turns one page after another", letters.map((page) => `next=${page}`)],
@@ -110,7 +113,7 @@ it("goes on as long as the user wants it to", () => {
   const asked: Array<number> = []
   let index = 0
   const run = (consent: "once" | "always") => {
-    for (const end = index + 20; index < end && !course.standstill(); index++) {
+    for (const end = index + 30; index < end && !course.standstill(); index++) {
       const id = `${index}`
       if (course.isLoop(id, calls[0]!, calls)) {
         asked.push(index)
@@ -122,9 +125,9 @@ it("goes on as long as the user wants it to", () => {
     }
   }
   run("once")
-  expect([asked, index]).toEqual([[8, 16], 20])
+  expect([asked, index]).toEqual([[13, 26], 30])
   run("always")
-  expect(index).toBe(40)
+  expect(index).toBe(60)
   course.begin("another")
   expect(course.isLoop("new", calls[0]!, calls)).toBe(false)
 })

@@ -12,21 +12,17 @@ export interface Call {
   readonly outcome?: Outcome
   /** Another agent has worked for it until it got nowhere itself. */
   readonly isStandstill?: boolean
-  /** There is no such tool, or the input could not be read. */
-  readonly isInvalid?: boolean
-  /** For so long a command has run. Neither the model's time counts nor another agent's: they cost. */
+  /** For so long it has run or waited. Neither the model's time counts nor another agent's: they cost. */
   readonly seconds?: number
 }
 
-/** In any order of its lines: what searches or tests side by side tells of each file when it is done. */
 interface Outcome {
+  /** Without what differs each time by chance. */
   readonly whole: string
-  /** Without the durations, times and counts, which differ each time; "12 %" and "3/40" tell how far a build has come. */
+  /** Without all numbers, but for "12 %" and "3/40", which tell how far a build has come. */
   readonly words: string
   /** The same also without those of the input, such as an attempt's number. */
   readonly kind: string
-  /** Marks of the single lines and shares. They are numbers, since a turn keeps them all. */
-  readonly lines: ReadonlyArray<number>
 }
 
 /** The user has let a repeated call go on. */
@@ -46,18 +42,12 @@ export const STANDSTILL = `The last steps brought nothing new, ${STOPPED}`
 export const FAILURES = `The last steps have all failed, ${STOPPED}`
 export const isStandstill = (message: string | undefined) => message?.endsWith(STOPPED) === true
 
-/** Steps of this weight in a row without anything new end a turn. */
-const PATIENCE = 10
-/** From this weight on, the user is asked about a call that was made before. */
-const DOUBT = 7
+/** So many steps in a row without anything new end a turn: the user may be away, and then the night is lost. */
+const PATIENCE = 20
+/** From so many on, the user is asked about a call that was made before. */
+const DOUBT = 12
 /** A step weighs half when the steps in a row take so many seconds on average, and less and less beyond. */
-const HALF_WEIGHT = 8
-/** One long command doesn't excuse the many short ones after it. */
-const LONGEST = 60
-/** Of a step that fails with a call that was never made before: to look in another place is no repetition. */
-const TRY_WEIGHT = 0.25
-/** The lines of a result that is no single record. */
-const LONG_LIST = 20
+const HALF_WEIGHT = 2
 /** So often what comes of earlier calls may differ before that counts for nothing. */
 const CHANGES = 100
 /** Nothing can happen between the calls of one step, so fewer are enough there. */
@@ -66,11 +56,11 @@ const SAME_CALLS = 3
  * So many steps in a row that differ in their numbers only end a turn too. A model that counts its attempts looks like one
  * that goes through numbered files, so they are many.
  */
-const MONOTONY = 300
+const MONOTONY = 600
 /** Steps that change another file each are work, but a model can also write new files without end. */
 const WORKS = 1000
 /** For so many counts one in which another agent came to a standstill: that one has taken hundreds itself. */
-const STANDSTILL_WEIGHT = 100
+const STANDSTILL_WEIGHT = 200
 
 /** A model that repeats itself may space its texts anew each time, and name its fields in another order. */
 const plain = (_: string, value: unknown) => {
@@ -78,32 +68,41 @@ const plain = (_: string, value: unknown) => {
   return isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value
 }
 
-const withoutNumbers = (text: string) => text.replace(/\w+/g, (word) => (/\d/.test(word) ? "0" : word))
+const withoutNumbers = (text: string) => text.replace(/[\w-]+/g, (word) => (/\d/.test(word) ? "" : word))
+/** Identifiers, measures and times differ each time, while a plain number may tell how far something has come. */
+const withoutChance = (text: string) =>
+  text.replace(/[\w.:-]+/g, (word) => (/\d/.test(word) && !/^\d+$/.test(word) ? "" : word))
+/** Programs give their temporary folders another name each time. */
+const withoutTemporaryNames = (text: string) => text.replace(/([/\\](?:[Tt]e?mp|T)[/\\])[\w.-]+/g, "$1")
+/** Tests often tell only of some how long they took, as in "(12 ms)". */
+const compact = (text: string) => text.replace(/[^\S\n]+|[()]+/g, "")
+/** In any order: what searches or tests side by side tells of each file when it is done. */
+const linesOf = (text: string) => compact(text).split("\n").toSorted()
 const sharesIn = (text: string) => text.match(/[\d.,]{1,9}(?:%|\/\d)/g) ?? []
 
-/** Gives each item of a list its line, also where all are on one, as in JSON. */
-const itemize = (output: string) => output.replace(/\\n|":"|,(?!\d)/g, "\n")
-const linesOf = (text: string) => text.replace(/[^\S\n]+|["{}[\]\\]+/g, "").split("\n")
-const markOf = (line: string) => Number.parseInt(Hash.checksum(line) ?? "0", 36)
-const inAnyOrder = (texts: ReadonlyArray<string>) => texts.toSorted().join("\n")
+/** What comes of a call. A picture's address holds its data. */
+export interface Result {
+  readonly text: string
+  readonly pictures?: ReadonlyArray<string>
+}
 
-/** `output` is left out where the call has failed. */
-export const callOf = (tool: string, input: unknown, output?: string): Call => {
+/** A call that has failed has no result. */
+export const callOf = (tool: string, input: unknown, result?: Result): Call => {
   // What a model says of its call is new each time, too.
   const { description: _, ...given } = isRecord(input) ? input : { input }
   const text = `${tool} ${JSON.stringify(given, plain)}`
   const request = Hash.fast(text)
-  if (output === undefined) return { request }
-  const items = itemize(output)
-  const [lines, words] = [linesOf(items), linesOf(withoutNumbers(items))]
-  const told = [...words, ...lines.flatMap(sharesIn)]
+  if (!result) return { request }
+  const shown = withoutTemporaryNames(result.text)
+  const pictures = (result.pictures ?? []).map(Hash.fast)
+  // A log that only grows tells the same.
+  const told = `${[...new Set(linesOf(withoutNumbers(shown)))]} ${pictures}`
   return {
     request,
     outcome: {
-      whole: Hash.fast(`${request} ${inAnyOrder(lines)}`),
-      words: Hash.fast(`${request} ${inAnyOrder(told)}`),
-      kind: Hash.fast(`${withoutNumbers(text)} ${inAnyOrder(words)}`),
-      lines: told.map(markOf),
+      whole: Hash.fast(`${request} ${linesOf(withoutChance(shown))} ${pictures}`),
+      words: Hash.fast(`${request} ${told} ${sharesIn(compact(shown))}`),
+      kind: Hash.fast(`${withoutNumbers(text)} ${told}`),
     },
   }
 }
@@ -111,20 +110,25 @@ export const callOf = (tool: string, input: unknown, output?: string): Call => {
 /** Steps in a row that bring nothing new. */
 class Streak {
   #weight = 0
+  #others = 0
   #steps = 0
   #seconds = 0
   #failures = 0
 
-  add({ calls }: Step, weight: number) {
+  /** `isOther` tells that it differs from all steps before, if only in its numbers. */
+  add({ calls }: Step, weight = 1, isOther = false) {
     this.#weight += weight
     this.#steps++
-    this.#seconds += Math.min(LONGEST, Math.max(0, ...calls.map(({ seconds = 0 }) => seconds)))
+    this.#seconds += Math.max(0, ...calls.map(({ seconds = 0 }) => seconds))
+    if (isOther) this.#others += weight
     if (calls.length > 0 && calls.every(({ outcome }) => !outcome)) this.#failures++
   }
 
   get weight() {
+    // Where one call goes on and the next looks at what came of it, they count for one.
+    const weight = this.#weight - Math.min(this.#others, this.#weight / 2)
     const seconds = Math.floor(this.#seconds / Math.max(1, this.#steps))
-    return this.#weight / (1 + (seconds / HALF_WEIGHT) ** 2)
+    return weight / (1 + seconds / HALF_WEIGHT)
   }
 
   get hasOnlyFailed() {
@@ -132,63 +136,30 @@ class Streak {
   }
 }
 
-interface Result extends Outcome {
-  readonly request: string
-}
-
-/** The lines that calls have shown. */
-class Shown {
-  readonly #before = new Set<number>()
-  readonly #last = new Map<string, ReadonlyArray<number>>()
-
-  add({ request, lines }: Result) {
-    for (const line of this.#last.get(request) ?? []) this.#before.add(line)
-    this.#last.set(request, lines)
-  }
-
-  /**
-   * A long list may show another part of the same each time, or tell only now and then how long a test took. A few lines
-   * may be a record, in which others tell of another case.
-   */
-  hasNews({ request, lines }: Result) {
-    const last = this.#last.get(request)
-    if (!last || lines.length < LONG_LIST) return true
-    const changed = new Set(lines).difference(new Set(last))
-    return changed.size === 0 || !changed.isSubsetOf(this.#before)
-  }
-}
-
 /** The latest steps that have brought nothing new. */
 const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
   const [tried, worked] = [new Set<string>(), new Set<string>()]
-  // After a call that is made for the first time, all others may come to something else.
-  const [seen, seenWords] = [new Set<string>(), new Set<string>()]
-  let shown = new Shown()
-  let works = 0
+  // After a call that works for the first time, all others may come to something else.
+  const seen = new Set<string>()
+  let changes = 0
   let idle = new Streak()
   for (const step of steps) {
     const { calls, consent, isWork } = step
     const done = calls.flatMap(({ request, outcome }) => (outcome ? [{ request, ...outcome }] : []))
     if (done.some(({ request }) => !worked.has(request))) {
       seen.clear()
-      seenWords.clear()
-      shown = new Shown()
-      works = 0
+      changes = 0
     }
-    const hasNews = done.some((result) => !seenWords.has(result.words) && shown.hasNews(result))
-    const isNew = seenWords.size + works < CHANGES && (isWork || hasNews)
-    const isCounting = done.some(({ whole, words }) => seenWords.has(words) && !seen.has(whole))
-    const isTry = calls.some(({ request, isInvalid }) => !isInvalid && !tried.has(request))
-    if (isWork) works++
+    const isNew = isWork || done.some(({ words }) => !seen.has(words))
+    const isOther = calls.some(({ request }) => !tried.has(request)) || done.some(({ whole }) => !seen.has(whole))
+    if (isNew) changes++
     for (const { request } of calls) tried.add(request)
-    for (const result of done) {
-      worked.add(result.request)
-      seen.add(result.whole)
-      seenWords.add(result.words)
-      shown.add(result)
+    for (const { request, whole, words } of done) {
+      worked.add(request)
+      seen.add(whole).add(words)
     }
-    if (isNew || consent === "once") idle = new Streak()
-    else idle.add(step, (isCounting ? 0.5 : 1) * (isTry ? TRY_WEIGHT : 1) * (consent === "always" ? 0.1 : 1))
+    if ((isNew && changes <= CHANGES) || consent === "once") idle = new Streak()
+    else idle.add(step, consent === "always" ? 0.1 : 1, isOther)
   }
   return idle
 }

@@ -41,9 +41,6 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@zodezidez/v2/ToolRegistry") {}
 
-/** Goes before the name of a tool that the model has invented. */
-export const UNKNOWN_TOOL = "Unknown tool: "
-
 const refusal = (value: string): Settlement => ({ result: { type: "error", value } })
 
 const make = Effect.gen(function* () {
@@ -85,7 +82,7 @@ const make = Effect.gen(function* () {
       definitions: [...offered].map(([name, { tool }]) => Tool.definition(name, tool)),
       settle: Effect.fn("ToolRegistry.settle")(function* ({ call, room, ...caller }) {
         const registration = offered.get(call.name)
-        if (!registration) return refusal(UNKNOWN_TOOL + call.name)
+        if (!registration) return refusal(`Unknown tool: ${call.name}`)
         if (current(call.name) !== registration) return refusal(`Stale tool call: ${call.name}`)
         if (Tool.permission(registration.tool, call.name) !== "edit") caller.turn.end()
         const settled = run(registration.tool, call, { ...caller, toolCallID: call.id }, room)

@@ -2,31 +2,32 @@
 import type * as SessionMessage from "@zodezidez/schema/session-message"
 import { DateTime } from "effect"
 import { capped, MAX_RESULTS } from "../../tool/built-in/search-root.ts"
-import { UNKNOWN_TOOL } from "../../tool/registry.ts"
-import { type Course, callOf, isStandstill } from "../standstill.ts"
+import { type Course, callOf, isStandstill, type Result } from "../standstill.ts"
 
 type Tool = SessionMessage.AssistantTool
 
 const toolsOf = ({ content }: SessionMessage.Assistant) => content.filter((item) => item.type === "tool")
 
 /** The wait for a permission is part of it: whoever gives one each time sees the repetition. */
-const secondsOf = ({ name, time: { ran, completed } }: Tool) =>
-  name === "bash" && ran && completed ? (DateTime.toEpochMillis(completed) - DateTime.toEpochMillis(ran)) / 1000 : 0
+const secondsOf = ({ ran, completed }: Tool["time"]) =>
+  ran && completed ? (DateTime.toEpochMillis(completed) - DateTime.toEpochMillis(ran)) / 1000 : 0
 
 /** As the model reads it: the records behind a long list of results can be megabytes. */
-const outputOf = ({ input, content, structured }: SessionMessage.ToolStateCompleted) => {
+const resultOf = ({ input, content, structured }: SessionMessage.ToolStateCompleted): Result => {
   const { value: results } = structured
   // Of too many results, a search gives others each time.
-  if (Array.isArray(results) && results.length >= capped(Number(input.limit ?? MAX_RESULTS))) return ""
-  return JSON.stringify(content.length > 0 ? content : structured)
+  if (Array.isArray(results) && results.length >= capped(Number(input.limit ?? MAX_RESULTS))) return { text: "" }
+  if (content.length === 0) return { text: JSON.stringify(structured) }
+  return {
+    text: content.map((item) => (item.type === "text" ? item.text : "")).join("\n"),
+    pictures: content.flatMap((item) => (item.type === "file" ? [item.uri] : [])),
+  }
 }
 
-const toCall = (tool: Tool) => {
-  const { name, state } = tool
-  const output = state.status === "completed" ? outputOf(state) : undefined
-  const isInvalid = state.status === "error" && state.error.message.startsWith(UNKNOWN_TOOL)
-  return { ...callOf(name, state.input, output), isInvalid, seconds: secondsOf(tool) }
-}
+const toCall = ({ name, state, time }: Tool) => ({
+  ...callOf(name, state.input, state.status === "completed" ? resultOf(state) : undefined),
+  seconds: secondsOf(time),
+})
 
 /** The file of a write, or those of an edit or a patch. */
 const writtenBy = ({ name, state }: Tool): ReadonlyArray<unknown> => {

@@ -1,10 +1,9 @@
 // Lets a model that goes round in circles go on only with the user's consent.
-import { type Course, callOf, STANDSTILL } from "@zodezidez/core/session/standstill"
+import { type Course, callOf, type Result, STANDSTILL } from "@zodezidez/core/session/standstill"
 import * as SessionV1 from "@zodezidez/core/v1/session"
 import { Effect } from "effect"
 import type * as Agent from "../../agent/agent.ts"
 import * as Permission from "../../permission/index.ts"
-import { ToolID as SHELL } from "../../tool/shell/id.ts"
 import { currentRules } from "../current-rules.ts"
 import { INVALID_TOOL } from "../llm/middleware.ts"
 import type * as Session from "../session.ts"
@@ -20,11 +19,12 @@ interface Services {
   readonly partsOf: (messageID: SessionV1.MessageID) => Effect.Effect<ReadonlyArray<SessionV1.Part>>
 }
 
-/** What comes of a call. That of a subagent names its session, which is new each time. */
-const outputOf = (tool: string, { output, metadata }: SessionV1.ToolStateCompleted) => {
+const resultOf = (tool: string, { output, metadata, attachments = [] }: SessionV1.ToolStateCompleted): Result => {
   // Of too many results, a search gives others each time.
-  if (SEARCHES.has(tool) && metadata.truncated === true) return ""
-  return typeof metadata.sessionId === "string" ? output.replace(metadata.sessionId, "") : output
+  if (SEARCHES.has(tool) && metadata.truncated === true) return { text: "" }
+  // That of a subagent names its session, which is new each time.
+  const text = typeof metadata.sessionId === "string" ? output.replace(metadata.sessionId, "") : output
+  return { text, pictures: attachments.map(({ url }) => url) }
 }
 
 /** The calls of a step as the judge of its turn compares them. Those that have not begun yet are left out. */
@@ -32,13 +32,13 @@ export const callsOf = (parts: ReadonlyArray<SessionV1.Part>) =>
   parts.flatMap((part) => {
     if (part.type !== "tool" || part.state.status === "pending") return []
     const { tool, state } = part
-    const isInvalid = tool === INVALID_TOOL
-    const hasWorked = state.status === "completed" && !isInvalid
-    const call = callOf(tool, state.input, hasWorked ? outputOf(tool, state) : undefined)
-    // A subagent's standstill is its caller's too.
+    const hasWorked = state.status === "completed" && tool !== INVALID_TOOL
+    const call = callOf(tool, state.input, hasWorked ? resultOf(tool, state) : undefined)
+    // A subagent's standstill is its caller's too, and its time is the model's.
     const isStandstill = state.status === "error" && state.metadata?.isStandstill === true
-    const seconds = tool === SHELL && "end" in state.time ? (state.time.end - state.time.start) / 1000 : 0
-    return [{ ...call, isInvalid, isStandstill, seconds }]
+    const hasWaited = "end" in state.time && state.metadata?.sessionId === undefined
+    const seconds = hasWaited ? (state.time.end - state.time.start) / 1000 : 0
+    return [{ ...call, isStandstill, seconds }]
   })
 
 /** Fails when the user refuses, and when nobody may be asked. */

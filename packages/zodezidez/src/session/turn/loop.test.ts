@@ -150,7 +150,7 @@ describe("a model that gets nowhere", () => {
     ["calls a tool that there is not", [{ tool: "fly", input: { to: 1 } }], [{ tool: "fly", input: { to: 2 } }]],
     [
       "calls ever new tools that there are not",
-      ...Array.from({ length: 20 }, (_, index) => [{ tool: `fly${index}`, input: {} }]),
+      ...Array.from({ length: 60 }, (_, index) => [{ tool: `fly${index}`, input: {} }]),
     ],
     [
       "writes a call that is too long",
@@ -164,8 +164,8 @@ describe("a model that gets nowhere", () => {
         const { info } = yield* say("Go")
         expect(info).toMatchObject({ error: { name: "StandstillError" }, time: { completed: expect.any(Number) } })
         expect(heard("session.error")).toHaveLength(1)
-        expect(steps()).toBeGreaterThanOrEqual(10)
-        expect(steps()).toBeLessThanOrEqual(21)
+        expect(steps()).toBeGreaterThanOrEqual(20)
+        expect(steps()).toBeLessThanOrEqual(41)
       }),
     ),
   )
@@ -174,7 +174,7 @@ describe("a model that gets nowhere", () => {
     chat(models, allowed, ({ say }) =>
       Effect.gen(function* () {
         const task = { description: "Look", prompt: "Look around", subagent_type: "general" }
-        const round = [{ tool: "task", input: task }, ...Array.from({ length: 11 }, () => read("a"))]
+        const round = [{ tool: "task", input: task }, ...Array.from({ length: 21 }, () => read("a"))]
         goRound(120, ...round.map((step) => [step]))
         expect((yield* say("Go")).info).toMatchObject({ error: { name: "StandstillError" } })
         expect(steps()).toBe(3 * round.length)
@@ -189,7 +189,7 @@ describe("a model that gets nowhere", () => {
         yield* Session.Service.use((sessions) => sessions.setPermission({ sessionID, permission }))
         goRound(60, [read("a")])
         expect((yield* say("Go")).info).toMatchObject({ error: { name: "StandstillError" } })
-        expect([steps(), heard("permission.asked")]).toEqual([11, []])
+        expect([steps(), heard("permission.asked")]).toEqual([21, []])
       }),
     ),
   )
@@ -210,7 +210,7 @@ describe("a model that gets nowhere", () => {
         yield* answer(2, "reject")
         const last = yield* Fiber.join(running)
         expect(told(last)).toEqual([`read error: ${new Permission.RejectedError().message}`])
-        expect([steps(), heard("session.error")]).toEqual([17, []])
+        expect([steps(), heard("session.error")]).toEqual([27, []])
       }),
     ),
   )

@@ -3,6 +3,7 @@ import { posix, win32 } from "node:path"
 import type { Use } from "@zodezidez/core/util/rule-limits"
 import { type Command, unquotePosix, words } from "./command.ts"
 import { CWD } from "./commands.ts"
+import { goesHome } from "./flow.ts"
 import type { Kind } from "./id.ts"
 
 /** The commands whose arguments are paths. */
@@ -28,8 +29,8 @@ export interface PathArgument {
 }
 
 /** A copy that may make a link, or has its target in front, could change what it copies from. */
-const isPlainCopy = ({ name, parts }: Command, options: RegExp) =>
-  name === "cp" && parts.slice(1).every(({ text }) => !text.startsWith("-") || options.test(text))
+const isPlainCopy = ({ name, args }: Command, options: RegExp) =>
+  name === "cp" && args.every(({ text }) => !text.startsWith("-") || options.test(text))
 
 /** Whether a command uses a device for what it gives and takes, and neither moves nor replaces it. */
 export const usesDevices = (command: Command) => command.name === "cat" || isPlainCopy(command, /^-[fnpuv]+$/)
@@ -37,10 +38,10 @@ export const usesDevices = (command: Command) => command.name === "cat" || isPla
 /** The arguments that name files or directories. */
 export const pathArguments = (command: Command, kind: Kind): ReadonlyArray<PathArgument> => {
   if (!FILES.has(command.name) && !(kind === "cmd" && CMD_FILES.has(command.name))) return []
-  const rest = command.parts.slice(1)
-  const paths = rest.filter(({ type, text }, index) => {
+  if (kind === "bash" && goesHome(command)) return [{ text: "~", use: "read" }]
+  const paths = command.args.filter(({ type, text }, index) => {
     if (!isPowerShell(kind)) return !isOption(text, command, kind)
-    const before = rest[index - 1]
+    const before = command.args[index - 1]
     return (
       type !== "command_parameter" || (before?.type === "command_parameter" && FLAGS.has(before.text.toLowerCase()))
     )

@@ -1,10 +1,11 @@
 // Reads what a command line does from its syntax tree: every command in it, wherever it is nested, and whatever else
 // changes something without being a command.
 import type { Node } from "web-tree-sitter"
-import { type Assignment, type Command, inFront, type Part, unquotePosix } from "./command.ts"
+import { type Assignment, type Command, findProgram, type Part, unquotePosix } from "./command.ts"
 import * as Flow from "./flow.ts"
 import type { Kind } from "./id.ts"
 import { isKnown } from "./known-syntax.ts"
+import { lookAlikes } from "./look-alikes.ts"
 import { isHarmless } from "./variables.ts"
 
 export interface Reading {
@@ -26,6 +27,8 @@ export const CWD: ReadonlySet<string> = new Set(["cd", "chdir", "popd", "pushd",
 const partTypes = new Set(["command_name", "command_name_expr", "word", "string", "raw_string", "concatenation"])
 const separators = new Set(["command_argument_sep", "redirection"])
 
+const toPart = ({ type, text }: Node): Part => ({ type, text })
+
 const partsOf = (command: Node): ReadonlyArray<Part> =>
   command.children
     .flatMap((child) =>
@@ -35,22 +38,43 @@ const partsOf = (command: Node): ReadonlyArray<Part> =>
           ? [child]
           : [],
     )
-    .map(({ type, text }) => ({ type, text }))
-
-/** The program that a POSIX shell runs, however its name is written. An expansion may stand for any. */
-const programOf = (command: Node) =>
-  command.namedChildren
-    .filter(({ type }) => !/_redirect$|^variable_assignment$/.test(type))
-    .map(({ text }) => unquotePosix(text))
-    .find((word) => !inFront.has(word)) ?? ""
+    .map(toPart)
 
 const joining = new Set(["list", "pipeline", "negated_command"])
 
-/** Where the source of a command ends: redirections after a list or a pipeline belong to its last command. */
-const endOf = (command: Node) => {
+/** A command with the redirections behind it: those after a list or a pipeline belong to its last command. */
+const statementOf = (command: Node) => {
   let node = command
   while (node.parent && joining.has(node.parent.type) && node.parent.endIndex === node.endIndex) node = node.parent
-  return node.parent?.type === "redirected_statement" ? node.parent.endIndex : command.endIndex
+  return node.parent?.type === "redirected_statement" ? node.parent : command
+}
+
+const isRedirection = ({ type }: Node) => type.endsWith("_redirect")
+
+/** The grammar counts words of the command that stand behind a redirection as part of that. */
+const wordsBehind = (redirection: Node): ReadonlyArray<Node> => {
+  // It may have put other commands there.
+  if (redirection.hasError) return []
+  const operands = redirection.namedChildren.filter(({ type }) => type !== "file_descriptor")
+  const hasTarget = !redirection.children.some(({ type }) => type.endsWith("&-"))
+  return operands.slice(hasTarget ? 1 : 0).flatMap((node) => (isRedirection(node) ? wordsBehind(node) : [node]))
+}
+
+/** The program of a command, and what it is given. */
+const programOf = (command: Node, parts: ReadonlyArray<Part>, kind: Kind) => {
+  const statement = statementOf(command)
+  const behind = statement.id === command.id ? [] : statement.namedChildren.filter(isRedirection).flatMap(wordsBehind)
+  const toArgs = (words: ReadonlyArray<Node>) =>
+    words.filter(({ type }) => type === "number" || partTypes.has(type)).map(toPart)
+  if (kind !== "bash") {
+    return { name: parts[0]?.text.toLowerCase() ?? "", args: [...parts.slice(1), ...toArgs(behind)], isOwn: true }
+  }
+  // An expansion may stand for any program.
+  const own = command.namedChildren.filter((node) => !isRedirection(node) && node.type !== "variable_assignment")
+  const words = [...own, ...behind]
+  const texts = words.map(({ text }) => unquotePosix(text))
+  const { at, isOwn } = findProgram(texts)
+  return { name: texts[at] ?? "", args: toArgs(words.slice(at + 1)), isOwn }
 }
 
 /** Whether a redirection puts something into a file. */
@@ -115,6 +139,17 @@ const assignmentsOf = (root: Node, isAsked: (statement: Node) => boolean): Reado
 const readInto = ({ name, parts }: Command): ReadonlyArray<Assignment> =>
   name === "read" ? parts.slice(1).map(({ text }) => ({ name: text, text: `${text}=` })) : []
 
+/**
+ * Whether commands may be missing in a tree. Of two here-documents that begin in one line, the grammar mistakes the ends,
+ * and may take what follows for text. It also continues a line that has a carriage return behind its last backslash.
+ */
+const lacksCommands = (root: Node, source: string) =>
+  root.hasError ||
+  source.includes("\\\r\n") ||
+  root
+    .descendantsOfType("heredoc_start")
+    .some(({ startPosition }, index, starts) => starts[index + 1]?.startPosition.row === startPosition.row)
+
 /** The grammar leaves out what stands around the whole, so `source` is the full text. */
 export const read = (root: Node, source: string, kind: Kind): Reading => {
   const commands = new Map<number, Command>()
@@ -123,12 +158,12 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
   const asked = new Set<number>()
   for (const node of root.descendantsOfType("command")) {
     const parts = partsOf(node)
-    const end = endOf(node)
+    const end = statementOf(node).endIndex
     const text = source.slice(node.startIndex, end).trim()
-    const name = kind === "bash" ? programOf(node) : (parts[0]?.text.toLowerCase() ?? "")
-    const moves = CWD.has(name)
+    const { name, args, isOwn } = programOf(node, parts, kind)
+    const moves = isOwn && CWD.has(name)
     const assignments = node.namedChildren.filter(({ type }) => type === "variable_assignment").map(assignmentOf)
-    if (parts[0]) commands.set(node.id, { name, parts, text, moves, assignments })
+    if (parts[0]) commands.set(node.id, { name, parts, args, text, moves, assignments })
     if (parts[0] && !moves) {
       covered.push([node.startIndex, end])
       asked.add(node.id)
@@ -146,7 +181,10 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
   const complete = isUnderstood && (covered.length + others.length > 0 || isIdle(root))
   const all = [...commands.values()]
   const assignments = [...assignmentsOf(root, ({ id }) => asked.has(id)), ...all.flatMap(readInto)]
-  const flow = Flow.read(root, commands, { kind, isUnderstood })
+  const flow =
+    kind === "bash" && !isUnderstood && lacksCommands(root, source)
+      ? Flow.unclear([...all, ...lookAlikes(source)])
+      : Flow.read(root, commands, { kind, isUnderstood })
   const redirects = root.descendantsOfType([...redirections]).some((node) => actions[node.type]!(node))
   return { commands: all, flow, others, assignments, complete, redirects: redirects || !isUnderstood }
 }

@@ -1,7 +1,7 @@
 // In what order a line runs its commands, and which of them only after another has succeeded. Some commands change the
 // folder, so this decides where each of the others may run.
 import type { Node } from "web-tree-sitter"
-import { type Command, inFront, unquotePosix, words } from "./command.ts"
+import { type Command, inFront, words } from "./command.ts"
 import type { Kind } from "./id.ts"
 
 export type Flow =
@@ -18,6 +18,7 @@ export type Flow =
 
 const steps = (flows: ReadonlyArray<Flow>): Flow => ({ type: "steps", steps: flows })
 const toFlow = (command: Command): Flow => ({ type: "command", command, inTurn: false })
+export const unclear = (commands: ReadonlyArray<Command>): Flow => ({ type: "unclear", steps: commands.map(toFlow) })
 
 /** The shells' own commands that run what can't be seen here, or change what "cd" does. */
 const obscure = words(
@@ -41,18 +42,13 @@ const isClear = ({ moves, parts, text }: Command): boolean => {
 }
 
 /** Where a command that changes the folder is told to go. */
-const targetsOf = ({ name, parts }: Command) => {
-  const words = parts.map((part) => part.text)
-  return words
-    .slice(words.findIndex((word) => unquotePosix(word) === name) + 1)
-    .filter((word) => !/^-[LP-]$/.test(word))
-}
+const targetsOf = ({ args }: Command) => args.map(({ text }) => text).filter((word) => !/^-[LP-]$/.test(word))
 
 /** Expansions are no parts, and what they stand for is not known. */
 const isWritten = ({ text }: Command) => !/[$`]/.test(text)
 
 export const goesHome = (command: Command) =>
-  command.name === "cd" && targetsOf(command).length === 0 && isWritten(command)
+  command.moves && command.name === "cd" && targetsOf(command).length === 0 && isWritten(command)
 
 /** Whether a command that changes the folder goes where its one argument says, or fails. */
 export const isPlainMove = (command: Command, environment: Readonly<Record<string, unknown>>) => {
@@ -185,5 +181,5 @@ export const read = (
     !/cdpath/i.test(root.text) &&
     !root.descendantsOfType("command").some(isRepeatedMove)
   const fixesVariables = /\b(?:declare|readonly|typeset)\b/.test(root.text)
-  return isClearText ? flowOf(root, commands, !fixesVariables) : { type: "unclear", steps: all.map(toFlow) }
+  return isClearText ? flowOf(root, commands, !fixesVariables) : unclear(all)
 }

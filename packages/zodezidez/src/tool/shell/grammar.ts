@@ -29,15 +29,45 @@ const parserOf = (language: Language) => {
   return loading
 }
 
+/** Blanks and continued lines, and then the end of the line. */
+const LINE_END = /^(?:[^\S\n]|\\\r?\n)*[\n#]/
+
+/**
+ * Where commands end that the grammar of bash reads on in the next line: it may take that for more words of a command at
+ * the end of a pipeline. Such a word can be an "else" as well, so only the first end in each command is sure.
+ */
+const overlookedEnds = (root: Node, text: string) =>
+  root.descendantsOfType(["command", "declaration_command", "unset_command"]).flatMap(({ children }) => {
+    const words = children.filter(({ type }) => type !== "comment")
+    const isLast = ({ endIndex }: Node, index: number) =>
+      LINE_END.test(text.slice(endIndex, words[index + 1]?.startIndex ?? endIndex))
+    return words.find(isLast)?.endIndex ?? []
+  })
+
+/** Any text that a shell can run needs two. */
+const MAX_READINGS = 5
+
 /** What `read` finds in the syntax tree of a text, or undefined where this server came without the grammar. */
 export const parse = async <A>(text: string, language: Language, read: (root: Node) => A): Promise<A | undefined> => {
   const parser = await parserOf(language)
   if (!parser) return undefined
-  const tree = parser.parse(text)
-  if (!tree) throw new Error("Failed to parse command")
-  try {
-    return read(tree.rootNode)
-  } finally {
-    tree.delete()
+  /** What the grammar sees. The trees take the texts of their nodes from here, too. */
+  let shown = text
+  for (let readings = 1; ; readings++) {
+    const tree = parser.parse((index) => shown.slice(index))
+    if (!tree) throw new Error("Failed to parse command")
+    try {
+      const ends = language === "bash" && readings < MAX_READINGS ? overlookedEnds(tree.rootNode, text) : []
+      if (ends.length === 0) {
+        shown = text
+        return read(tree.rootNode)
+      }
+      // This takes the place of the blank or line break behind the last word, so all words stay whole and where they are.
+      const chars = shown.split("")
+      for (const end of ends) chars[end] = ";"
+      shown = chars.join("")
+    } finally {
+      tree.delete()
+    }
   }
 }

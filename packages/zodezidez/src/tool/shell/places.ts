@@ -11,7 +11,7 @@ import { leavesFolder, pathArguments, pathOf, type Surroundings, usesDevices } f
 import type { Command } from "./command.ts"
 import type { Reading } from "./commands.ts"
 import { Disk } from "./disk.ts"
-import { type Flow, goesHome, isPlainMove, needsOnlyFolder } from "./flow.ts"
+import { type Flow, isPlainMove, needsOnlyFolder } from "./flow.ts"
 import { type Removal, removalOf } from "./removals.ts"
 import { resolvePath } from "./resolve-path.ts"
 
@@ -37,7 +37,7 @@ export const findOutside = Effect.fnUntraced(function* (
   surroundings: Surroundings,
   instance: Pick<InstanceContext, "directory" | "worktree">,
 ) {
-  const { kind, shell, directory, home, environment } = surroundings
+  const { kind, shell, directory, environment } = surroundings
   const disk = new Disk()
   const find = (path: string) => Effect.promise(() => disk.find(path))
 
@@ -84,7 +84,6 @@ export const findOutside = Effect.fnUntraced(function* (
     const removal = removalOf(command, [...targets, ...reals], instance.directory)
     if (removal) removals.push(removal)
     if (!command.moves) return { success: at, failure: at }
-    if (kind === "bash" && goesHome(command)) targets.add(home)
     seen = nearestToRoot(seen, [...targets])
     if (targets.size === 0 || !isPlainMove(command, environment)) return { success: seen, failure: seen }
     const isThere = Effect.fnUntraced(function* (path: string) {

@@ -44,6 +44,12 @@ describe("every command is asked for", () => {
     ["cd sub > file", ["cd sub > file"], []],
     ["(cd sub; make) > file 2>&1", ["make", "(cd sub; make) > file 2>&1"], ["make *"]],
     ["(cd sub; make) 2>&1 > /dev/null", ["make"], ["make *"]],
+    // The grammar takes the second line for more words of the command before it.
+    [
+      "(a | b | c\nd && e) > f",
+      ["a", "b", "c", "d", "e", "(a | b | c\nd && e) > f"],
+      ["a *", "b *", "c *", "d *", "e *"],
+    ],
     // So is a text that the grammar can't read, or that holds nothing known.
     ['rm a; echo "b', ["rm a", "echo", 'rm a; echo "b', ' rm a; echo "b'], ["rm *", "echo *"]],
     // A wildcard or a variable in place of a program's name would allow everything.
@@ -147,6 +153,31 @@ describe("folders outside the project", () => {
     [`cat ${outside}/my\\ notes/b`, [`${outside}/my notes`]],
     [`cat "${outside}"/'my notes'/b`, [`${outside}/my notes`]],
     [`echo $(rm ${outside}/data/*)`, [`${outside}/data`]],
+    ["cd; ls", [homedir()]],
+    // Words may stand behind a redirection, and some programs in front.
+    [`rm 2>/dev/null ${outside}/data/a`, [`${outside}/data`]],
+    [`make && cat <<X 2>&1 ${outside}/data/a\nX`, [`${outside}/data`]],
+    ["cd 2>/dev/null src && cat ../a", []],
+    [`sudo -nu sam A=1 rm ${outside}/data/a`, [`${outside}/data`]],
+    [`nohup cp a ${outside}/data/b &`, [`${outside}/data`]],
+    [`exec -a b rm ${outside}/data/a`, [`${outside}/data`]],
+    ["sudo cp /dev/null a; sudo make /a", []],
+    // The grammar takes the next line for more words of the command before it.
+    [`a 2>&1 | b | head -20\nrm ${outside}/data/a && ls`, [`${outside}/data`]],
+    [`a | b | c \\\n  -d # e \\\n\n\trm ${outside}/data/a || ls`, [`${outside}/data`]],
+    [`if a; then a | b | c\r\nelse\na | b | c\nrm ${outside}/data/a && ls\nfi`, [`${outside}/data`]],
+    [`a | b | cd ${outside}/data\nls && ls`, [`${outside}/data`]],
+    ["a | b | c\ncd src && cat ../a", []],
+    // It loses commands where it makes errors.
+    [`cat > a <<'X'; sudo cp a ${outside}/data/a\nb\nX`, [`${outside}/data`]],
+    [
+      `cat > a <<'X' && cat > b <<'Y'\nrm /a/b\nX\nY\nif ls; then rm "${outside}/my notes/b"; fi`,
+      [`${outside}/my notes`],
+    ],
+    [`cat <<X && cat <<Y\nX\nY\nrm ${outside}/data/a\ncat <<X\nX`, [`${outside}/data`]],
+    [`echo "\${x:-a|b}"; FOO=1 cat < a > /b ${outside}/data/a # /c`, [`${outside}/data`]],
+    [`ls \\\r\nrm ${outside}/data/a`, [`${outside}/data`]],
+    ["cat > a <<'X'; node a /b ../c; cat ./a\nX", []],
     // What follows "cd a &&" runs there and nowhere else.
     ["cd src && make > log 2>&1 && cd .. && cat src/a", []],
     ["mkdir -p build && cd build && cmake .. && cd ..", []],

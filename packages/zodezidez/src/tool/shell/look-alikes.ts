@@ -1,0 +1,54 @@
+// Finds what looks like a command with a path from the root or the home folder. It knows hardly any syntax, and is for the
+// texts in which the grammar makes errors: their trees lack whole commands.
+import { type Command, findProgram, unquotePosix } from "./command.ts"
+
+/** Here-documents are no commands. One counts only when its end is there: "<<" may be arithmetic as well. */
+const withoutDocuments = (text: string) => {
+  const lines = text.split("\n")
+  const lastRows = new Map(lines.map((line, row) => [line.trim(), row]))
+  const ends: Array<string> = []
+  const isOutside = (line: string, row: number) => {
+    if (ends.length > 0) {
+      if (line.trim() === ends[0]) ends.shift()
+      return false
+    }
+    const names = [...line.matchAll(/(?<!<)<<-?[ \t]*(["'\\]?)(\w+)\1/g)].map((found) => found[2]!)
+    ends.push(...names.filter((name) => lastRows.get(name)! > row))
+    return true
+  }
+  return lines.filter(isOutside).join("\n")
+}
+
+const REDIRECTION = /[&\d]?[<>]{1,3}[&|]?[ \t]*[^\s;&|()<>]+/g
+const SEPARATOR = /[;&|()`\n]/
+
+/** Quotes and backslashes keep blanks in a word. */
+const toWords = (command: string) =>
+  command
+    .replace(/"[^"]*"|'[^']*'|\\./g, (kept) => kept.replace(/\s/g, "\0"))
+    .replace(/(?<!\S)#.*/s, "")
+    .split(/\s+/)
+    .filter((word) => word !== "")
+    .map((word) => word.replaceAll("\0", " "))
+
+/** What may stand in front of a command. */
+const LEADING = /^(?:[{!]|if|then|elif|else|while|until|do|\w+\+?=.*)$/s
+
+const isRooted = (word: string) => /^["']?[~/]/.test(word)
+
+export const lookAlikes = (text: string): ReadonlyArray<Command> =>
+  withoutDocuments(text)
+    .replaceAll("\\\n", " ")
+    .replace(REDIRECTION, " ")
+    .split(SEPARATOR)
+    .flatMap((source) => {
+      const all = toWords(source)
+      const words = all.slice(all.findIndex((word) => !LEADING.test(word)))
+      const { at } = findProgram(words.map(unquotePosix))
+      const [name = "", ...rest] = words.slice(at)
+      if (!rest.some(isRooted)) return []
+      // It may run anywhere, so other paths tell nothing.
+      const args = rest.map((word) => ({ type: "word", text: word.startsWith("-") || isRooted(word) ? word : "." }))
+      const parts = [{ type: "command_name", text: name }, ...args]
+      return [{ name: unquotePosix(name), parts, args, text: source, moves: false, assignments: [] }]
+    })

@@ -19,7 +19,7 @@ export interface Call {
 interface Outcome {
   /** Without what differs each time by chance. */
   readonly whole: string
-  /** Without all numbers, but for "12 %" and "3/40", which tell how far a build has come. */
+  /** Without all numbers, but for those like "3/40", which tell how far a build has come. */
   readonly words: string
   /** The same also without those of the input, such as an attempt's number. */
   readonly kind: string
@@ -78,7 +78,7 @@ const withoutTemporaryNames = (text: string) => text.replace(/([/\\](?:[Tt]e?mp|
 const compact = (text: string) => text.replace(/[^\S\n]+|[()]+/g, "")
 /** In any order: what searches or tests side by side tells of each file when it is done. */
 const linesOf = (text: string) => compact(text).split("\n").toSorted()
-const sharesIn = (text: string) => text.match(/[\d.,]{1,9}(?:%|\/\d)/g) ?? []
+const sharesIn = (text: string) => text.match(/\d+\/\d+/g) ?? []
 
 /** What comes of a call. A picture's address holds its data. */
 export interface Result {
@@ -101,7 +101,7 @@ export const callOf = (tool: string, input: unknown, result?: Result): Call => {
     request,
     outcome: {
       whole: Hash.fast(`${request} ${linesOf(withoutChance(shown))} ${pictures}`),
-      words: Hash.fast(`${request} ${told} ${sharesIn(compact(shown))}`),
+      words: Hash.fast(`${request} ${told} ${sharesIn(shown)}`),
       kind: Hash.fast(`${withoutNumbers(text)} ${told}`),
     },
   }

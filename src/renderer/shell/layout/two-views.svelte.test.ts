@@ -115,11 +115,40 @@ test("what is typed after a button has gone joins the message of its chat, but n
     await expect.element(input(view)).toHaveValue("Черновик x")
   }
 
+  const message = input(views[0]!)
   await button("Новая пустая вкладка").click()
-  await panel.getByRole("button", { name: "Редактор", exact: true }).click()
+  await panel.getByRole("button", { name: "Чат", exact: true }).click()
+  await userEvent.keyboard("{Escape}")
+  await chatRow("Чат b").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Удалить чат" }).click()
+  await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
   await expect.poll(() => document.activeElement).toBe(document.body)
   await userEvent.keyboard("y")
+  await expect.element(message).toHaveValue("Черновик xy")
+
+  await panel.getByRole("button", { name: "Редактор", exact: true }).click()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard("z")
   expect(document.activeElement).toBe(document.body)
+  const frame = page.elementLocator((message.element() as HTMLTextAreaElement).form!)
+  await frame.click({ position: { x: 90, y: 3 } })
+  await userEvent.keyboard("z")
+  await expect.element(message).toHaveValue("Черновик xyz")
+})
+
+test("after a row of the queue has gone, the keys go to the message below it, not to the one that is edited", async () => {
+  await open()
+  await chatRow("Чат a").click()
+  await send(page, "Начни")
+  await send(page, "потом")
+  await button("Остановить выполнение").click()
+  await button("Редактировать сообщение").first().click()
+  await button(/^В очереди/).click()
+  await button("Удалить из очереди").click()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard("x")
+  const messages = page.getByRole("textbox", { name: "Сообщение" })
+  await expect.element(messages.last()).toHaveValue("x")
 })
 
 test("a deleted mode is offered nowhere, and no prompt goes to it", async () => {

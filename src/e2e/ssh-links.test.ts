@@ -91,6 +91,10 @@ describe.skipIf(!hasSshd || !hasAppWindow)(`over a bad link (${NO_SSHD}, ${NO_AP
     await terminal.run("exit 1")
     await terminal.line("[процесс завершился с кодом 1]").waitFor()
     await panel.launch("Терминал")
+    // As by a host that restarts.
+    await terminal.run("kill -HUP $$")
+    await terminal.line("[процесс завершён сигналом SIGHUP]").waitFor()
+    await panel.launch("Терминал")
     await terminal.ask("$PWD")
     link.cut()
     await terminal.line("[SSH-соединение прервано]").waitFor()

@@ -146,7 +146,8 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
     const asking = "alias rm='rm -I --preserve-root' cp='cp -pi' mv='command mv --interactive'"
     const command = "mkdir d; echo 1 >a; echo 2 >b; cp b a; cat a; echo 3 >b; mv b a; cat a; rm -r d; ls"
     expect(run(asking, command)).toBe("2\n3\na\n")
-    expect(run("alias rm='rm -i'", "touch a; rm a && ls")).toBe("")
+    const withoutPcre = "zmodload zsh/regex; module_path=(); setopt rematchpcre"
+    expect(run(`alias rm='rm -i'; ${withoutPcre}`, "touch a; rm a && ls")).toBe("")
 
     const others = ["rm='trash -i'", "cp='safe-cp -i'", "mv='mv -v --no-target-directory'", "ll='ls -i'"]
     const kept = run(`alias ${others.join(" ")}`, "alias rm cp mv ll")

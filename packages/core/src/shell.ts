@@ -90,10 +90,14 @@ ${dropQuestions}
 ${enter}
 eval ${quote(command)}`
 
+// With the user's options `=~` may need a module that is not installed, and its failure would end the script.
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
 ${keepSearchPath}
+() {
+emulate -RL zsh
 ${dropQuestions}
+} || true
 ${enter}
 eval ${quote(command)}`
 

@@ -11,5 +11,5 @@ export type TerminalResizeRequest = TerminalRef & { cols: number; rows: number }
 
 export type TerminalEvent =
   | { id: string; type: "terminal-output"; data: string }
-  /** With a `failure` it was not the shell that ended, and the code says nothing. */
+  /** With a `failure` the shell has not ended by itself, and the code says nothing. */
   | { id: string; type: "terminal-exit"; code: number; failure?: string }

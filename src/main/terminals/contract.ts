@@ -2,7 +2,7 @@
 
 export interface TerminalExit {
   readonly exitCode: number
-  /** Why the terminal has ended when its shell has not: the code then says nothing. */
+  /** Why the terminal has ended when its shell has not ended by itself: the code then says nothing. */
   readonly failure?: string
 }
 

@@ -11,7 +11,7 @@ const READY_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_LENGTH = 30_000
 const STOP_GRACE_MS = 4000
 const LOOPBACK_URL =
-  /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+|(?![:\d]))(?:\/[^\s"'`<>\p{Cc}]*)?/iu
+  /https?:\/\/(?:localhost|127(?:\.\d{1,3}){3}|\[::1\]|::1)(?::\d+|(?![:\d]))(?:[/?#][^\s"'`<>\p{Cc}]*)?/iu
 /** An address that ends the output counts once no more has come for so long. */
 const SILENCE_MS = 2000
 

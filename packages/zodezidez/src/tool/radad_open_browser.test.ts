@@ -27,6 +27,8 @@ it.each([
   ['Local: "HTTP://127.0.0.1:5173/x"\u001b[0m', true],
   ["localhost:5173/app", true],
   ["Running at http://127.0.0.1:5173.", true],
+  ["http://localhost:\u001b[1m5173\u001b[22m/", true],
+  ["https://localhost:7001;http://localhost:5173", true],
   ["http://127.0.0.1:51730/", false],
   ["https://localhost:5173/", false],
   ["http://example.com:5173/app", false],

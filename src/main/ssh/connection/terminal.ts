@@ -136,7 +136,10 @@ export async function openRemoteTerminal(connection: Connection, directory: stri
   })
 
   const exited = new Promise<TerminalExit>((resolve) => {
-    channel.on("close", (exitCode?: number | null) => resolve({ exitCode: exitCode ?? 1 }))
+    channel.on("close", (exitCode?: number | null, signal?: string) =>
+      // As when its host restarts.
+      resolve({ exitCode: exitCode ?? 1, ...(signal && { failure: `процесс завершён сигналом ${signal}` }) }),
+    )
     channel.on("error", () => resolve({ exitCode: 1 }))
     closed.addEventListener("abort", () => resolve({ exitCode: 1, failure: closed.reason.message }))
   })

@@ -1,4 +1,5 @@
 // A loopback address is opened only when a tool of the session has printed it, so that the model doesn't guess ports.
+import { stripVTControlCharacters } from "node:util"
 import { withoutSentenceEnd } from "@zodezidez/core/util/web-address"
 import type * as SessionV1 from "@zodezidez/schema/v1/session"
 import type { ToolContext } from "../tool.ts"
@@ -8,7 +9,7 @@ type Context = Pick<ToolContext, "messages">
 
 export const OPEN_BROWSER = "open_browser"
 
-const HTTP_URL = /https?:\/\/[^\s"'`<>\p{Cc}]+/giu
+const HTTP_URL = /https?:\/\/(?:(?!https?:)[^\s"'`<>\p{Cc}])+/giu
 
 const isAddressOf = (text: string, target: string) => {
   try {
@@ -23,7 +24,7 @@ export const hasUrlEvidence = (text: string, target: string) => {
   if (text.includes(target) || isAddressOf(text, target)) return true
   const { hostname, protocol, port } = new URL(target)
   if (!isLoopbackHost(hostname)) return false
-  return (text.match(HTTP_URL) ?? []).some((found) => {
+  return (stripVTControlCharacters(text).match(HTTP_URL) ?? []).some((found) => {
     const url = URL.parse(withoutSentenceEnd(found))
     return url !== null && isLoopbackHost(url.hostname) && url.protocol === protocol && url.port === port
   })

@@ -153,6 +153,9 @@ test("a document without edits follows the agent, and keeps its cursor and its s
   await it.app.page.keyboard.insertText("!")
   await press("Control+s")
   await expect.poll(() => onDisk("long.txt")).toMatch(/замена 199\nстрока 200!$/)
+  await it.app.page.keyboard.insertText("?")
+  await press("Control+z")
+  await files.saveButton.waitFor({ state: "detached" })
 })
 
 test("beside a chat with messages, Ctrl+F in the editor searches the file alone", async () => {

@@ -66,7 +66,7 @@ export class TextEditor {
       id: "save",
       label: "Сохранить",
       keybindings: [engine.KeyMod.CtrlCmd | engine.KeyCode.KeyS],
-      run: () => this.#owner.save(),
+      run: () => this.save(),
     })
 
     $effect(() => {
@@ -91,6 +91,12 @@ export class TextEditor {
       this.#view = this.#key = undefined
     }
   })
+
+  /** What is typed from here on can be taken back without what was saved. */
+  save = () => {
+    this.#view?.pushUndoStop()
+    this.#owner.save()
+  }
 
   run(command: "undo" | "redo") {
     this.#view?.focus()

@@ -92,9 +92,13 @@ describe("a typed prompt is not lost", () => {
     first.reject(new Error("Нет связи"))
     await submitted
 
+    const { id } = chat.queuedMessages[0]!
+    desktop.script({ sendPrompt: failWith("Нет связи") })
+    await chat.steerQueuedMessage(id)
+    expect([texts(), chat.queuedMessages]).toMatchObject([["Начни"], [{ id }]])
+
     const second = Promise.withResolvers<never>()
     desktop.script({ sendPrompt: () => second.promise })
-    const { id } = chat.queuedMessages[0]!
     const steered = chat.steerQueuedMessage(id)
     expect([texts(), chat.editQueuedMessage(id)]).toEqual([["Начни", "Потом"], false])
     chat.removeQueuedMessage(id)

@@ -41,7 +41,8 @@ export class RunStarter {
 
   /**
    * True once the host has accepted the prompt. After a failure the prompt stays in the transcript as a local message;
-   * `onLost` is called when the user has left that transcript, or leaves it later.
+   * `onLost` is called when the user has left that transcript, or leaves it later. Without `onLost` the caller keeps the
+   * prompt.
    */
   async submitMessage(composed: PromptContent, selection: ModelSelection, onLost?: () => void) {
     if (!this.canSend(composed, selection)) return false
@@ -192,7 +193,9 @@ export class RunStarter {
     const { chat, run } = this.#parts
     const shown = findMessage(chat, send.messageID)
     // If the prompt has arrived after all, the server's copy takes the place of this one.
-    if (shown?.source) updateMessage(chat, send.messageID, (message) => ({ ...message, unsent: true }))
+    if (shown?.source && onLost) updateMessage(chat, send.messageID, (message) => ({ ...message, unsent: true }))
+    // One from the queue still waits there, and would go out twice if it could be sent from here too.
+    else if (shown?.source) chat.messages = chat.messages.filter(({ id }) => id !== send.messageID)
     if (shown && onLost) this.#unsent.push({ send, onLost })
     if (run.pendingClientRunID !== send.clientRunID) {
       if (shown) return

@@ -61,8 +61,7 @@ const wordsBehind = (redirection: Node): ReadonlyArray<Node> => {
 }
 
 /** The program of a command, and what it is given. */
-const programOf = (command: Node, parts: ReadonlyArray<Part>, kind: Kind) => {
-  const statement = statementOf(command)
+const programOf = (command: Node, statement: Node, parts: ReadonlyArray<Part>, kind: Kind) => {
   const behind = statement.id === command.id ? [] : statement.namedChildren.filter(isRedirection).flatMap(wordsBehind)
   const toArgs = (words: ReadonlyArray<Node>) =>
     words.filter(({ type }) => type === "number" || partTypes.has(type)).map(toPart)
@@ -141,11 +140,13 @@ const readInto = ({ name, parts }: Command): ReadonlyArray<Assignment> =>
 
 /**
  * Whether commands may be missing in a tree. Of two here-documents that begin in one line, the grammar mistakes the ends,
- * and may take what follows for text. It also continues a line that has a carriage return behind its last backslash.
+ * and may take what follows for text. It does so behind the "==" of a headline too, and continues a line that has a
+ * carriage return behind its last backslash.
  */
 const lacksCommands = (root: Node, source: string) =>
   root.hasError ||
   source.includes("\\\r\n") ||
+  root.descendantsOfType("regex").some(({ parent }) => parent?.type === "command") ||
   root
     .descendantsOfType("heredoc_start")
     .some(({ startPosition }, index, starts) => starts[index + 1]?.startPosition.row === startPosition.row)
@@ -158,9 +159,10 @@ export const read = (root: Node, source: string, kind: Kind): Reading => {
   const asked = new Set<number>()
   for (const node of root.descendantsOfType("command")) {
     const parts = partsOf(node)
-    const end = statementOf(node).endIndex
+    const statement = statementOf(node)
+    const end = statement.endIndex
     const text = source.slice(node.startIndex, end).trim()
-    const { name, args, isOwn } = programOf(node, parts, kind)
+    const { name, args, isOwn } = programOf(node, statement, parts, kind)
     const moves = isOwn && CWD.has(name)
     const assignments = node.namedChildren.filter(({ type }) => type === "variable_assignment").map(assignmentOf)
     if (parts[0]) commands.set(node.id, { name, parts, args, text, moves, assignments })

@@ -32,15 +32,20 @@ const parserOf = (language: Language) => {
 /** Blanks and continued lines, and then the end of the line. */
 const LINE_END = /^(?:[^\S\n]|\\\r?\n)*[\n#]/
 
+const spaced = ["command", "declaration_command", "unset_command", "redirected_statement", "file_redirect"]
+
 /**
  * Where commands end that the grammar of bash reads on in the next line: it may take that for more words of a command at
- * the end of a pipeline. Such a word can be an "else" as well, so only the first end in each command is sure.
+ * the end of a pipeline, or of a redirection. Such a word can be an "else" as well, so only the first end in each is sure.
  */
 const overlookedEnds = (root: Node, text: string) =>
-  root.descendantsOfType(["command", "declaration_command", "unset_command"]).flatMap(({ children }) => {
+  root.descendantsOfType(spaced).flatMap(({ children }) => {
     const words = children.filter(({ type }) => type !== "comment")
-    const isLast = ({ endIndex }: Node, index: number) =>
-      LINE_END.test(text.slice(endIndex, words[index + 1]?.startIndex ?? endIndex))
+    const isLast = ({ endIndex }: Node, index: number) => {
+      const next = words[index + 1]
+      // A word such as "\rm" takes in the line break before it.
+      return next !== undefined && LINE_END.test(text.slice(endIndex, next.startIndex + 1))
+    }
     return words.find(isLast)?.endIndex ?? []
   })
 

@@ -19,17 +19,26 @@ const withoutDocuments = (text: string) => {
   return lines.filter(isOutside).join("\n")
 }
 
-const REDIRECTION = /[&\d]?[<>]{1,3}[&|]?[ \t]*[^\s;&|()<>]+/g
+const IGNORED = /(?<!\S)#[^\n]*|[&\d]?[<>]{1,3}[&|]?[ \t]*[^\s;&|()<>]+/
+const WORD = /(?:[^\s;&|()`<>"'\\]+|\\.|'[^']*'|"[^"\\]*(?:\\.[^"\\]*)*")+/
 const SEPARATOR = /[;&|()`\n]/
+/** Comments and redirections, words with their quotes, and what stands between commands. */
+const TOKENS = new RegExp(`(${IGNORED.source})|(${WORD.source})|${SEPARATOR.source}`, "gs")
 
-/** Quotes and backslashes keep blanks in a word. */
-const toWords = (command: string) =>
-  command
-    .replace(/"[^"]*"|'[^']*'|\\./g, (kept) => kept.replace(/\s/g, "\0"))
-    .replace(/(?<!\S)#.*/s, "")
-    .split(/\s+/)
-    .filter((word) => word !== "")
-    .map((word) => word.replaceAll("\0", " "))
+/** The words of each command. What is quoted is no command of this shell, unless it stands in "$(...)". */
+const split = (text: string): ReadonlyArray<ReadonlyArray<string>> => {
+  const commands: Array<Array<string>> = [[]]
+  const quoted: Array<string> = []
+  for (const [, ignored, word] of text.matchAll(TOKENS)) {
+    if (word) commands.at(-1)!.push(word)
+    else if (!ignored) commands.push([])
+    if (word?.includes('"') && /\$\(|`/.test(word)) quoted.push(word.replaceAll('"', " "))
+  }
+  return [...commands, ...quoted.flatMap(split)]
+}
+
+/** An apostrophe too many turns the inside of quotes out, and then they tell nothing. */
+const withPairs = (text: string) => (/["']/.test(text.replace(TOKENS, "")) ? text.replaceAll(/["']/g, " ") : text)
 
 /** What may stand in front of a command. */
 const LEADING = /^(?:[{!]|if|then|elif|else|while|until|do|\w+\+?=.*)$/s
@@ -37,18 +46,13 @@ const LEADING = /^(?:[{!]|if|then|elif|else|while|until|do|\w+\+?=.*)$/s
 const isRooted = (word: string) => /^["']?[~/]/.test(word)
 
 export const lookAlikes = (text: string): ReadonlyArray<Command> =>
-  withoutDocuments(text)
-    .replaceAll("\\\n", " ")
-    .replace(REDIRECTION, " ")
-    .split(SEPARATOR)
-    .flatMap((source) => {
-      const all = toWords(source)
-      const words = all.slice(all.findIndex((word) => !LEADING.test(word)))
-      const { at } = findProgram(words.map(unquotePosix))
-      const [name = "", ...rest] = words.slice(at)
-      if (!rest.some(isRooted)) return []
-      // It may run anywhere, so other paths tell nothing.
-      const args = rest.map((word) => ({ type: "word", text: word.startsWith("-") || isRooted(word) ? word : "." }))
-      const parts = [{ type: "command_name", text: name }, ...args]
-      return [{ name: unquotePosix(name), parts, args, text: source, moves: false, assignments: [] }]
-    })
+  split(withPairs(withoutDocuments(text).replaceAll("\\\n", " "))).flatMap((all) => {
+    const words = all.slice(all.findIndex((word) => !LEADING.test(word)))
+    const { at } = findProgram(words.map(unquotePosix))
+    const [name = "", ...rest] = words.slice(at)
+    if (!rest.some(isRooted)) return []
+    // It may run anywhere, so other paths tell nothing.
+    const args = rest.map((word) => ({ type: "word", text: word.startsWith("-") || isRooted(word) ? word : "." }))
+    const parts = [{ type: "command_name", text: name }, ...args]
+    return [{ name: unquotePosix(name), parts, args, text: all.join(" "), moves: false, assignments: [] }]
+  })

@@ -168,6 +168,9 @@ describe("folders outside the project", () => {
     [`if a; then a | b | c\r\nelse\na | b | c\nrm ${outside}/data/a && ls\nfi`, [`${outside}/data`]],
     [`a | b | cd ${outside}/data\nls && ls`, [`${outside}/data`]],
     ["a | b | c\ncd src && cat ../a", []],
+    [`a | b | c | d 2>/dev/null\nrm ${outside}/data/a && ls`, [`${outside}/data`]],
+    [`a | b | c | d > e\n2>/dev/null rm ${outside}/data/a && ls`, [`${outside}/data`]],
+    [`ls\n\\rm ${outside}/data/a && ls`, [`${outside}/data`]],
     // It loses commands where it makes errors.
     [`cat > a <<'X'; sudo cp a ${outside}/data/a\nb\nX`, [`${outside}/data`]],
     [
@@ -177,7 +180,10 @@ describe("folders outside the project", () => {
     [`cat <<X && cat <<Y\nX\nY\nrm ${outside}/data/a\ncat <<X\nX`, [`${outside}/data`]],
     [`echo "\${x:-a|b}"; FOO=1 cat < a > /b ${outside}/data/a # /c`, [`${outside}/data`]],
     [`ls \\\r\nrm ${outside}/data/a`, [`${outside}/data`]],
+    [`(echo == a ==; ls\nrm ${outside}/data/a)`, [`${outside}/data`]],
+    [`cat > a <<'X'; echo "$(b "it's")" 'c'; cp a ${outside}/data/a; ls 'd'\nb\nX`, [`${outside}/data`]],
     ["cat > a <<'X'; node a /b ../c; cat ./a\nX", []],
+    ["cat > a <<'X'; ssh a 'cd /b; rm /b/c' \"&& cat /d\" # (rm /e)\nb\nX", []],
     // What follows "cd a &&" runs there and nowhere else.
     ["cd src && make > log 2>&1 && cd .. && cat src/a", []],
     ["mkdir -p build && cd build && cmake .. && cd ..", []],

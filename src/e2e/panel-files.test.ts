@@ -238,6 +238,9 @@ test("a folder is made at the end of a long folder, which goes as a whole while 
   expect(exists("src/never")).toBe(false)
   expect(await files.tree.getByRole("button").count()).toBeLessThan(100)
 
+  // A folder is deleted only as it was listed.
+  await files.search.fill("made")
+  await files.row("made").waitFor()
   await files.search.fill("1150")
   await expect.poll(() => files.tree.getByRole("button").count()).toBe(2)
   await files.choose("Удалить папку", "many")

@@ -138,7 +138,7 @@ class Streak {
 
 /** The latest steps that have brought nothing new. */
 const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
-  const worked = new Set<string>()
+  const [tried, worked] = [new Set<string>(), new Set<string>()]
   // After a call that works for the first time, all others may come to something else.
   const seen = new Set<string>()
   let changes = 0
@@ -151,8 +151,9 @@ const idleSteps = (steps: ReadonlyArray<Step>): Streak => {
       changes = 0
     }
     const isNew = isWork || done.some(({ words }) => !seen.has(words))
-    const isOther = done.some(({ whole }) => !seen.has(whole))
+    const isOther = calls.some(({ request }) => !tried.has(request)) || done.some(({ whole }) => !seen.has(whole))
     if (isNew) changes++
+    for (const { request } of calls) tried.add(request)
     for (const { request, whole, words } of done) {
       worked.add(request)
       seen.add(whole).add(words)

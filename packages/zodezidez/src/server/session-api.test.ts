@@ -128,8 +128,8 @@ describe("prompts", () => {
   it.each([
     ["makes the same call again and again", () => ({ tool: "read", input: { path: "a.txt" } }), 21, "nothing new"],
     ["asks for a few of many", () => ({ tool: "glob", input: { pattern: "b.txt", limit: 9 } }), 21, "nothing new"],
-    ["calls ever new tools that there are not", (index: number) => ({ tool: `fly${index}`, input: {} }), 20, "failed"],
-    ["fails in ever new ways", (index: number) => ({ tool: "read", input: { path: `no${index}` } }), 20, "failed"],
+    ["calls ever new tools that there are not", (index: number) => ({ tool: `fly${index}`, input: {} }), 40, "failed"],
+    ["fails in ever new ways", (index: number) => ({ tool: "read", input: { path: `no${index}` } }), 40, "failed"],
   ])("stops a model that %s", async (_, call, requests, reason) => {
     const names = ["a.txt", ...[..."abcdefghijklmnopqrstuvwxyz"].map((name) => `${name}/b.txt`)]
     const session = await start({ files: Object.fromEntries(names.map((name) => [name, "apple"])) })

@@ -165,7 +165,7 @@ describe("a model that gets nowhere", () => {
         expect(info).toMatchObject({ error: { name: "StandstillError" }, time: { completed: expect.any(Number) } })
         expect(heard("session.error")).toHaveLength(1)
         expect(steps()).toBeGreaterThanOrEqual(20)
-        expect(steps()).toBeLessThanOrEqual(25)
+        expect(steps()).toBeLessThanOrEqual(40)
       }),
     ),
   )

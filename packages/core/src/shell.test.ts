@@ -136,9 +136,9 @@ describe("the arguments for bash", () => {
 })
 
 describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
-  const run = (startUp: string, command: string) => {
+  const run = (startUp: string, command: string, file = `.${shell}rc`) => {
     const directory = mkdtempSync(join(tmpdir(), "shell-"))
-    writeFileSync(join(homedir(), `.${shell}rc`), startUp)
+    writeFileSync(join(homedir(), file), startUp)
     return execFileSync(shell, Shell.args(shell, command, directory), { encoding: "utf8", stdio: ["ignore", "pipe"] })
   }
 
@@ -148,15 +148,22 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
     expect(run(asking, command)).toBe("2\n3\na\n")
     const withoutPcre = "zmodload zsh/regex; module_path=(); setopt rematchpcre"
     expect(run(`alias rm='rm -i'; ${withoutPcre}`, "touch a; rm a && ls")).toBe("")
+    // What zsh reads before the script itself.
+    for (const options of ["emulate sh", "setopt csh_junkie_quotes", ""]) {
+      expect(run(options, "touch a; rm a && ls && echo done", ".zshenv")).toBe("done\n")
+    }
 
     const others = ["rm='trash -i'", "cp='safe-cp -i'", "mv='mv -v --no-target-directory'", "ll='ls -i'"]
     const kept = run(`alias ${others.join(" ")}`, "alias rm cp mv ll")
     expect(kept.replaceAll(/^alias /gm, "")).toBe(`${others.join("\n")}\n`)
   })
 
-  it.skipIf(!which(shell) && process.env.CI !== "true")("prints nothing on its way into the directory", () => {
+  it.skipIf(!which(shell) && process.env.CI !== "true")("goes into the directory as the user does, silently", () => {
     expect(run('cd() { builtin cd "$@" && echo there; }', "cd /")).toBe("there\n")
     expect(run("chpwd() { echo there; }", "echo here")).toBe("here\n")
+    const choosing = 'choose() { builtin cd "$1" && node=16 && echo Node $node; }'
+    expect(run(`${choosing}; alias cd=choose`, "echo $node")).toBe("16\n")
+    expect(run("cd() { builtin cd /; }", "touch a; ls")).toBe("a\n")
   })
 })
 

@@ -77,10 +77,11 @@ const dropQuestions = ["rm", "cp", "mv"]
     const asks = `[^[:alnum:]_-]${name}[[:blank:]](.*[[:blank:]])?-(-interactive|[[:alpha:]]*[iI])`
     return `[[ "$(alias ${name} 2>&1)" =~ ${asks} ]] && unalias ${name}`
   })
-  .join("\n")
+  .join("; ")
 
-// The user's own `cd`, or a hook of it, may print.
-const enter = `builtin cd -- "$1" >/dev/null`
+// The user's own `cd` comes first: it may choose the project's Node, Python or Ruby. What it prints is no command's output.
+// zsh knows its alias only in `eval`.
+const enter = `{ eval 'cd "$1"'; [[ "$PWD" == "$1" ]]; } >/dev/null 2>&1 || builtin cd -- "$1" >/dev/null`
 
 // Both load the user's settings first, which may leave the directory, and only then run the command.
 const bashScript = (command: string) => `shopt -s expand_aliases
@@ -90,14 +91,12 @@ ${dropQuestions}
 ${enter}
 eval ${quote(command)}`
 
-// With the user's options `=~` may need a module that is not installed, and its failure would end the script.
+// With the user's options `=~` may need a module that is not installed, and its failure would end the script. They may also
+// forbid `() {`, which is why the aliases are dropped in a text of their own.
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
 ${keepSearchPath}
-() {
-emulate -RL zsh
-${dropQuestions}
-} || true
+emulate -R zsh -c ${quote(dropQuestions)} || true
 ${enter}
 eval ${quote(command)}`
 

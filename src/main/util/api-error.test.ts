@@ -3,6 +3,7 @@ import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { jsonc } from "@zodezidez/agent-server/config/parse"
 import { ProviderModelNotFoundError } from "@zodezidez/agent-server/provider/model-not-found"
 import { adapterState, toLLMEvents } from "@zodezidez/agent-server/session/llm/ai-sdk"
+import { SessionBusyError, SessionID } from "@zodezidez/agent-server/session/schema"
 import * as Standstill from "@zodezidez/core/session/standstill"
 import { StandstillError } from "@zodezidez/core/v1/session"
 import { Effect } from "effect"
@@ -74,6 +75,11 @@ it.each<[what: string, fail: () => unknown, text: string]>([
     "one that ends without a word",
     () => Effect.runPromise(toLLMEvents(adapterState(), { type: "finish-step", finishReason: "other" } as never)),
     brokenOff,
+  ],
+  [
+    "a chat that is at work",
+    () => Promise.reject(new SessionBusyError({ sessionID: SessionID.make("ses_1") })),
+    "Чат занят: агент ещё работает или сжимает контекст. Повторите, когда он закончит.",
   ],
   ["a full disk", fillDatabase, "На диске закончилось место. Освободите его и повторите."],
   ["settings with a fault", () => jsonc("{ // at line 9, column 1\n  a: 1\n}", path), `${unreadable}, строка 2`],

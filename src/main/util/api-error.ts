@@ -13,6 +13,9 @@ const BROKEN_OFF = /^(?:Response stream ended without a finish reason\.|Failed t
 /** The chat's model is not one of the server's any more. The provider before its name is ours. */
 const MODEL_GONE = /^Model not found: [^/]+\/(.+?)\.(?: Did you mean: .*)?$/
 
+/** A compaction or another run is under way. The chat's identifier follows. */
+const BUSY = /^Session is busy: /
+
 const WHAT_NEXT = "Уточните задачу или попросите его продолжить."
 export const STANDSTILL = `Последние шаги агента не дали ничего нового: он повторял одно и то же. ${WHAT_NEXT}`
 export const FAILURES = `Последние действия агента одно за другим заканчивались ошибкой. ${WHAT_NEXT}`
@@ -30,5 +33,6 @@ export function formatApiError(error: unknown): string {
   if (BROKEN_OFF.test(text)) return "Сервер моделей прервал ответ, не закончив его. Попросите модель продолжить."
   const [, model] = MODEL_GONE.exec(text) ?? []
   if (model) return `Модель «${model}» не найдена. Выберите другую.`
+  if (BUSY.test(text)) return "Чат занят: агент ещё работает или сжимает контекст. Повторите, когда он закончит."
   return DISK_FULL.test(text) ? "На диске закончилось место. Освободите его и повторите." : text
 }

@@ -154,8 +154,14 @@ test("a document without edits follows the agent, and keeps its cursor and its s
   await press("Control+s")
   await expect.poll(() => onDisk("long.txt")).toMatch(/замена 199\nстрока 200!$/)
   await it.app.page.keyboard.insertText("?")
+  await letAgentEdit("long.txt", "строка 198", "замена 198")
+  await files.editor.getByRole("textbox").focus()
   await press("Control+z")
   await files.saveButton.waitFor({ state: "detached" })
+  await press("Control+y")
+  await expect.poll(files.text).toMatch(/строка 198\nзамена 199\nстрока 200!\?$/)
+  await press("Control+z")
+  await expect.poll(files.text, { timeout: 9000 }).toMatch(/замена 198\nзамена 199\nстрока 200!$/)
 })
 
 test("beside a chat with messages, Ctrl+F in the editor searches the file alone", async () => {

@@ -12,6 +12,9 @@ import { applyMoves } from "./paths.ts"
 
 export type ReadyFile = Extract<ProjectFileReadResult, { status: "ready" }>
 
+/** So long after edits were taken back a redo can bring them again. The text from the disk replaces them for good. */
+const REDO_MS = 3000
+
 export class OpenDocument {
   /** The file last asked for. */
   selectedPath = $state("")
@@ -34,6 +37,7 @@ export class OpenDocument {
   /** The user had to agree to the file's size. */
   #isLarge = false
   #reading: Promise<void> | undefined
+  #look: ReturnType<typeof setTimeout> | undefined
   /** Set by a save that was asked for while another ran: is its document still the open one? */
   #nextSave: IsCurrent | undefined
 
@@ -49,7 +53,9 @@ export class OpenDocument {
   set editorContent(text) {
     const wasDirty = this.dirty
     this.#editorContent = text
-    if (wasDirty && !this.dirty) void this.refresh()
+    if (this.dirty === wasDirty) return
+    clearTimeout(this.#look)
+    if (wasDirty) this.#look = setTimeout(this.refresh, REDO_MS)
   }
 
   load(workspace: WorkspaceTarget, path: string, confirmed: boolean) {

@@ -1,6 +1,7 @@
 // The store against a host whose answers can be held back: what a real disk does too seldom to wait for.
 import { afterEach, expect, onTestFinished, test } from "vitest"
 import { toasts } from "../../../kit/index.ts"
+import { sleep } from "../../../state/timing.ts"
 import { type DesktopScript, scriptDesktop } from "../../../testing/scripted-desktop.ts"
 import { listing } from "../testing/listing.ts"
 import { createProjectFiles } from "./project-files.svelte.ts"
@@ -152,15 +153,19 @@ test.each([
   expect([disk["a.txt"], open.changedOnDisk]).toEqual([left, left === "theirs"])
 })
 
-test("edits that are taken back let the document follow the disk again", async () => {
+test("edits that are taken back let the document follow the disk again, once they aren't wanted back", async () => {
   const { store, open, disk, desktop } = setUp()
   await store.loadFiles()
   open.editorContent = "mine"
   disk["a.txt"] = "theirs"
   await store.refreshFiles()
   expect(desktop.calls("readProjectFile")).toHaveLength(1)
-  open.editorContent = "A"
-  await expect.poll(() => open.editorContent).toBe("theirs")
+  for (const text of ["A", "mine", "A"]) {
+    open.editorContent = text
+    await sleep(1800)
+    expect(open.editorContent).toBe(text)
+  }
+  await expect.poll(() => open.editorContent, { timeout: 9000 }).toBe("theirs")
   expect(open.dirty).toBe(false)
 })
 

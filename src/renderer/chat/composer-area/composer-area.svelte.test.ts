@@ -90,8 +90,12 @@ test("dropped files become tiles and chips that can be removed; dropped text is 
   expect([drop("текст"), drop(new File([], "a.csv")), drop(new File(["b"], "b.txt"))]).toEqual([false, true, true])
   await button("Убрать a.csv").click()
   await expect.element(button("Отправить")).toBeEnabled()
-  await button("Убрать b.txt").click()
-  await button("Убрать src/a.ts из контекста").click()
+  for (const removed of ["b.txt", "src/a.ts из контекста"]) {
+    await expect.element(input).toHaveFocus()
+    await userEvent.click(document.body)
+    await button(`Убрать ${removed}`).click()
+  }
+  await expect.element(input).toHaveFocus()
   expect([props.attachments, props.stagedDocuments, removeFileContext.mock.calls]).toEqual([[], [], [["src/a.ts"]]])
 })
 
@@ -114,6 +118,7 @@ test("a transcript and a file that arrive after a question go to the draft, not 
   await button("Голосовой ввод").click()
   await expect.element(page.getByRole("timer")).not.toHaveTextContent("00:00")
   await button("Остановить и распознать").click()
+  await expect.element(input).toHaveFocus()
 
   questionAnswer.sync([questionRequest("q", "ses")], [])
   for (const release of releases) release()

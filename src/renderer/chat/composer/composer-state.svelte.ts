@@ -3,6 +3,7 @@
  * during dictation, the frozen draft; files and transcripts always go to the draft, whatever shows when they arrive.
  */
 import { tick } from "svelte"
+import type { PromptAttachment, StagedDocument } from "../../../bridge/records/chat.ts"
 import { FileIntake } from "./attachments/file-intake.ts"
 import type { ComposerProps } from "./props.ts"
 import { type Skill, SkillSuggestions } from "./skills/skill-suggestions.svelte.ts"
@@ -94,6 +95,27 @@ export class ComposerState {
   stopRun = () => {
     this.focus()
     this.#props.stopRun?.()
+  }
+
+  removeAttachment = (removed: PromptAttachment) => {
+    this.focus()
+    this.#props.setAttachments?.((this.#props.attachments ?? []).filter((other) => other !== removed))
+  }
+
+  removeDocument = (removed: StagedDocument) => {
+    this.focus()
+    this.#props.setStagedDocuments?.((this.#props.stagedDocuments ?? []).filter((other) => other !== removed))
+  }
+
+  removeFileContext = (path: string) => {
+    this.focus()
+    this.#props.removeFileContext?.(path)
+  }
+
+  endDictation = () => {
+    void this.voice.stop()
+    // It goes on while the microphone is still being opened.
+    if (this.voice.state === "transcribing") this.focus()
   }
 
   cancelDictation = () => {

@@ -136,6 +136,30 @@ test("what is typed after a button has gone joins the message of its chat, but n
   await expect.element(message).toHaveValue("Черновик xyz")
 })
 
+test("what is typed after a tab was closed reaches no chat, unless the user was in one of the same panel", async () => {
+  await open()
+  const typed = async (text: string) => {
+    await expect.poll(() => document.activeElement).toBe(document.body)
+    await userEvent.keyboard(text)
+    return document.activeElement
+  }
+  for (const title of ["Чат a", "Чат b"]) await openBeside(title)
+  await button("Закрыть вкладку Чат b").click()
+  expect(await typed("x{Backspace}")).toBe(input(panel).element())
+
+  for (let editors = 0; editors < 2; editors++) {
+    await button("Новая пустая вкладка").click()
+    await panel.getByRole("button", { name: "Редактор", exact: true }).click()
+  }
+  await button("Закрыть вкладку Чат a").click()
+  expect(await typed("x")).toBe(document.body)
+  await input(page.getByRole("main")).click()
+  await button(/^Закрыть вкладку/)
+    .first()
+    .click()
+  expect(await typed("x")).toBe(document.body)
+})
+
 test("after a row of the queue has gone, the keys go to the message below it, not to the one that is edited", async () => {
   await open()
   await chatRow("Чат a").click()

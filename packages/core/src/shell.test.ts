@@ -148,6 +148,7 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
     expect(run(asking, command)).toBe("2\n3\na\n")
     const withoutPcre = "zmodload zsh/regex; module_path=(); setopt rematchpcre"
     expect(run(`alias rm='rm -i'; ${withoutPcre}`, "touch a; rm a && ls")).toBe("")
+    expect(run("module_path=()", "echo here")).toBe("here\n")
     // What zsh reads before the script itself.
     for (const options of ["emulate sh", "setopt csh_junkie_quotes", ""]) {
       expect(run(options, "touch a; rm a && ls && echo done", ".zshenv")).toBe("done\n")
@@ -163,6 +164,9 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
     expect(run("chpwd() { echo there; }", "echo here")).toBe("here\n")
     const choosing = 'choose() { builtin cd "$1" && node=16 && echo Node $node; }'
     expect(run(`${choosing}; alias cd=choose`, "echo $node")).toBe("16\n")
+    // Its login files read the others.
+    writeFileSync(join(homedir(), ".bash_profile"), ". ~/.bashrc")
+    expect(run('enter() { cd "$1" && entered=1; }; alias cd=enter', "echo $entered")).toBe("1\n")
     expect(run("cd() { builtin cd /; }", "touch a; ls")).toBe("a\n")
   })
 })

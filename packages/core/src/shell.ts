@@ -81,11 +81,16 @@ const dropQuestions = ["rm", "cp", "mv"]
 
 // The user's own `cd` comes first: it may choose the project's Node, Python or Ruby. What it prints is no command's output.
 // zsh knows its alias only in `eval`.
-const enter = `{ eval 'cd "$1"'; [[ "$PWD" == "$1" ]]; } >/dev/null 2>&1 || builtin cd -- "$1" >/dev/null`
+const enter = `{ eval 'cd "$1"'; [[ "$PWD" -ef "$1" ]]; } >/dev/null 2>&1 || builtin cd -- "$1" >/dev/null`
 
 // Both load the user's settings first, which may leave the directory, and only then run the command.
+// Login files often read `.bashrc` already. Were `cd` still an alias when it is read again, the function behind that would
+// call itself without end.
 const bashScript = (command: string) => `shopt -s expand_aliases
+set -- "$1" "$2" "$(alias cd 2>/dev/null)"
+unalias cd 2>/dev/null || true
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
+alias cd >/dev/null 2>&1 || eval "$3"
 ${keepSearchPath}
 ${dropQuestions}
 ${enter}
@@ -96,7 +101,7 @@ eval ${quote(command)}`
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
 ${keepSearchPath}
-emulate -R zsh -c ${quote(dropQuestions)} || true
+emulate -R zsh -c ${quote(dropQuestions)} 2>/dev/null || true
 ${enter}
 eval ${quote(command)}`
 

@@ -12,7 +12,7 @@ import { applyMoves } from "./paths.ts"
 
 export type ReadyFile = Extract<ProjectFileReadResult, { status: "ready" }>
 
-/** So long after edits were taken back a redo can bring them again. The text from the disk replaces them for good. */
+/** So long edits that were taken back can be had again. The text from the disk would replace them for good. */
 const REDO_MS = 3000
 
 export class OpenDocument {
@@ -37,7 +37,8 @@ export class OpenDocument {
   /** The user had to agree to the file's size. */
   #isLarge = false
   #reading: Promise<void> | undefined
-  #look: ReturnType<typeof setTimeout> | undefined
+  /** Runs while edits that were taken back may be wanted again. */
+  #redo: ReturnType<typeof setTimeout> | undefined
   /** Set by a save that was asked for while another ran: is its document still the open one? */
   #nextSave: IsCurrent | undefined
 
@@ -54,8 +55,8 @@ export class OpenDocument {
     const wasDirty = this.dirty
     this.#editorContent = text
     if (this.dirty === wasDirty) return
-    clearTimeout(this.#look)
-    if (wasDirty) this.#look = setTimeout(this.refresh, REDO_MS)
+    this.#endRedo()
+    if (wasDirty) this.#redo = setTimeout(this.refreshNow, REDO_MS)
   }
 
   load(workspace: WorkspaceTarget, path: string, confirmed: boolean) {
@@ -76,11 +77,22 @@ export class OpenDocument {
     return this.#reading
   }
 
+  /** Also at the cost of edits that were taken back. */
+  refreshNow = () => {
+    this.#endRedo()
+    return this.refresh()
+  }
+
+  #endRedo() {
+    clearTimeout(this.#redo)
+    this.#redo = undefined
+  }
+
   /** Reads the file again, without a veil, unless that would cost edits or a very long read. */
   refresh = coalesce(async () => {
     await this.#reading
     const before = this.fileContent
-    const isIdle = () => !this.dirty && !this.saving && this.fileContent === before
+    const isIdle = () => !this.dirty && !this.#redo && !this.saving && this.fileContent === before
     if (!this.#workspace || !before || before.status === "confirmation-required" || this.#isLarge || !isIdle()) return
     try {
       const answer = await desktopApi.readProjectFile(this.#workspace, this.selectedPath)
@@ -156,6 +168,7 @@ export class OpenDocument {
   }
 
   #edit(file: ReadyFile | undefined) {
+    this.#endRedo()
     this.activeFileContent = file
     this.#editorContent = file?.content ?? ""
     this.changedOnDisk = false

@@ -154,7 +154,7 @@ test.each([
 })
 
 test("edits that are taken back let the document follow the disk again, once they aren't wanted back", async () => {
-  const { store, open, disk, desktop } = setUp()
+  const { store, open, tree, disk, desktop } = setUp()
   await store.loadFiles()
   open.editorContent = "mine"
   disk["a.txt"] = "theirs"
@@ -162,11 +162,15 @@ test("edits that are taken back let the document follow the disk again, once the
   expect(desktop.calls("readProjectFile")).toHaveLength(1)
   for (const text of ["A", "mine", "A"]) {
     open.editorContent = text
-    await sleep(1800)
+    await Promise.all([store.refreshFiles(), sleep(1800)])
     expect(open.editorContent).toBe(text)
   }
   await expect.poll(() => open.editorContent, { timeout: 9000 }).toBe("theirs")
   expect(open.dirty).toBe(false)
+
+  for (const text of ["mine", "theirs"]) open.editorContent = text
+  disk["a.txt"] = "unseen"
+  expect(await store.deleteFile(tree.find("a.txt")!)).toMatchObject({ status: "unavailable" })
 })
 
 test.each(["readProjectFile", "writeProjectFile"] as const)("a save whose %s fails says so", async (method) => {

@@ -118,7 +118,6 @@ test("a transcript and a file that arrive after a question go to the draft, not 
   await button("Голосовой ввод").click()
   await expect.element(page.getByRole("timer")).not.toHaveTextContent("00:00")
   await button("Остановить и распознать").click()
-  await expect.element(input).toHaveFocus()
 
   questionAnswer.sync([questionRequest("q", "ses")], [])
   for (const release of releases) release()

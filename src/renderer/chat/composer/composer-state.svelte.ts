@@ -98,24 +98,18 @@ export class ComposerState {
   }
 
   removeAttachment = (removed: PromptAttachment) => {
-    this.focus()
+    this.#focusAfterPointer()
     this.#props.setAttachments?.((this.#props.attachments ?? []).filter((other) => other !== removed))
   }
 
   removeDocument = (removed: StagedDocument) => {
-    this.focus()
+    this.#focusAfterPointer()
     this.#props.setStagedDocuments?.((this.#props.stagedDocuments ?? []).filter((other) => other !== removed))
   }
 
   removeFileContext = (path: string) => {
-    this.focus()
+    this.#focusAfterPointer()
     this.#props.removeFileContext?.(path)
-  }
-
-  endDictation = () => {
-    void this.voice.stop()
-    // It goes on while the microphone is still being opened.
-    if (this.voice.state === "transcribing") this.focus()
   }
 
   cancelDictation = () => {
@@ -144,6 +138,11 @@ export class ComposerState {
     if (files.length === 0 || !this.takesDraft) return
     event.preventDefault()
     void this.files.add(files)
+  }
+
+  /** After a key the focus comes with the next letter: Enter may be meant for the next file, and would send. */
+  #focusAfterPointer() {
+    if (!this.input?.form?.querySelector("button:focus-visible")) this.focus()
   }
 
   #write(prompt: string) {

@@ -147,17 +147,51 @@ test("what is typed after a tab was closed reaches no chat, unless the user was 
   await button("Закрыть вкладку Чат b").click()
   expect(await typed("x{Backspace}")).toBe(input(panel).element())
 
-  for (let editors = 0; editors < 2; editors++) {
+  const main = input(page.getByRole("main"))
+  const addEditor = async () => {
     await button("Новая пустая вкладка").click()
     await panel.getByRole("button", { name: "Редактор", exact: true }).click()
   }
+  const closeLast = () =>
+    button(/^Закрыть вкладку/)
+      .last()
+      .click()
+  await addEditor()
+  await panel.getByRole("tab").first().click()
+  await input(panel).click()
+  await panel.getByRole("tab").last().click()
+  await closeLast()
+  expect(await typed("x")).toBe(document.body)
+
+  await addEditor()
+  await addEditor()
   await button("Закрыть вкладку Чат a").click()
   expect(await typed("x")).toBe(document.body)
-  await input(page.getByRole("main")).click()
-  await button(/^Закрыть вкладку/)
-    .first()
-    .click()
+  await main.click()
+  await closeLast()
   expect(await typed("x")).toBe(document.body)
+  await main.click()
+  await closeLast()
+  expect(await typed("x")).toBe(main.element())
+})
+
+test("what is typed after a file was taken out of an edited message stays in that message", async () => {
+  const { sent } = await open()
+  await chatRow("Чат b").click()
+  await button("Редактировать сообщение").click()
+  const edited = input(page.getByRole("region", { name: "Редактирование сообщения" }))
+  const clipboardData = new DataTransfer()
+  for (const name of ["a.txt", "b.txt", "c.txt"]) clipboardData.items.add(new File(["x"], name))
+  edited.element().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
+  await button("Убрать a.txt").click()
+  await expect.element(edited).toHaveFocus()
+
+  // Pressed again for the next file, the key must not send.
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}{Enter}")
+  await expect.element(button("Убрать c.txt")).not.toBeInTheDocument()
+  await userEvent.keyboard("{Enter}, 4")
+  await expect.element(edited).toHaveValue("Вопрос 3, 4")
+  expect([sent(), page.getByRole("dialog").elements()]).toEqual([[], []])
 })
 
 test("after a row of the queue has gone, the keys go to the message below it, not to the one that is edited", async () => {

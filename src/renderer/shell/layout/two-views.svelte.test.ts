@@ -163,16 +163,15 @@ test("what is typed after a tab was closed reaches no chat, unless the user was 
   await closeLast()
   expect(await typed("x")).toBe(document.body)
 
-  await addEditor()
-  await addEditor()
+  await button("Новая пустая вкладка").click()
+  for (const _ of "123") await addEditor()
   await button("Закрыть вкладку Чат a").click()
   expect(await typed("x")).toBe(document.body)
-  await main.click()
-  await closeLast()
-  expect(await typed("x")).toBe(document.body)
-  await main.click()
-  await closeLast()
-  expect(await typed("x")).toBe(main.element())
+  for (const expected of [document.body, document.body, main.element()]) {
+    await main.click()
+    await closeLast()
+    expect(await typed("x")).toBe(expected)
+  }
 })
 
 test("what is typed after a file was taken out of an edited message stays in that message", async () => {

@@ -137,7 +137,7 @@ test("what is typed after a button has gone joins the message of its chat, but n
 })
 
 test("what is typed after a tab was closed reaches no chat, unless the user was in one of the same panel", async () => {
-  await open()
+  const { emit } = await open()
   const typed = async (text: string) => {
     await expect.poll(() => document.activeElement).toBe(document.body)
     await userEvent.keyboard(text)
@@ -172,6 +172,14 @@ test("what is typed after a tab was closed reaches no chat, unless the user was 
     await closeLast()
     expect(await typed("x")).toBe(expected)
   }
+
+  await addEditor()
+  emit("onCommandPalette")
+  await page.getByPlaceholder("Введите команду").fill("Открыть настройки")
+  await userEvent.keyboard("{Enter}")
+  await button("К чату").click()
+  await expect.element(button("К чату")).not.toBeInTheDocument()
+  expect(await typed("x")).toBe(document.body)
 })
 
 test("what is typed after a file was taken out of an edited message stays in that message", async () => {

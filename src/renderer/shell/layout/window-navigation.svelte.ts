@@ -95,7 +95,7 @@ export class WindowNavigation {
 
   addProject = () => this.#app.addProject(this.#focusComposer)
 
-  closeSettings = () => {
+  leaveSettingsForChat = () => {
     this.#panes.settingsOpen = false
     this.#focusComposer()
   }

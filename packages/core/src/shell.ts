@@ -96,8 +96,8 @@ ${dropQuestions}
 ${enter}
 eval ${quote(command)}`
 
-// With the user's options `=~` may need a module that is not installed, and its failure would end the script. They may also
-// forbid `() {`, which is why the aliases are dropped in a text of their own.
+// With the user's options `=~` may need a module that is not installed, and its failure would end the script. The options of
+// sh forbid a function without a name, so the aliases are dropped in a text of their own.
 const zshScript = (command: string) => `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
 ${keepSearchPath}

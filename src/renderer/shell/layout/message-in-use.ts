@@ -17,9 +17,11 @@ export class MessageInUse {
     const tab = pressed.closest("[data-panel] [role=tab]")
     const used = (tab && document.getElementById(tab.getAttribute("aria-controls")!)) ?? pressed
     const panel = used.closest<HTMLElement>("[data-panel]")
-    if (!panel && !used.closest("[data-chat], [data-sidebar]")) return
+    const chat = used.closest("[data-chat], [data-sidebar]")
+    if (!panel && !chat) return
     this.#panel = panel
-    this.#frame = used.closest(".composer, form") ?? this.#frame
+    const frame = used.closest(".composer, form")
+    if (frame || (chat && !chat.contains(this.#frame))) this.#frame = frame
     // Only the focus tells of a press inside an embedded site.
     const view = used.closest(VIEW) ?? document.activeElement?.closest(VIEW)
     if (!panel) this.#place = document

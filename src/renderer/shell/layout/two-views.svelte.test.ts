@@ -116,6 +116,13 @@ test("what is typed after a button has gone joins the message of its chat, but n
   }
 
   const message = input(views[0]!)
+  agent("a").askPermission(permissionRequest("q", "a"))
+  await button("Отклонить").click()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard("x")
+  await expect.element(message).toHaveValue("Черновик xx")
+  await userEvent.keyboard("{Backspace}")
+
   await button("Новая пустая вкладка").click()
   await panel.getByRole("button", { name: "Чат", exact: true }).click()
   await userEvent.keyboard("{Escape}")

@@ -55,8 +55,12 @@ export class OpenDocument {
     const wasDirty = this.dirty
     this.#editorContent = text
     if (this.dirty === wasDirty) return
-    this.#endRedo()
-    if (wasDirty) this.#redo = setTimeout(this.refreshNow, REDO_MS)
+    this.endRedo()
+    if (!wasDirty) return
+    this.#redo = setTimeout(() => {
+      this.endRedo()
+      void this.refresh()
+    }, REDO_MS)
   }
 
   load(workspace: WorkspaceTarget, path: string, confirmed: boolean) {
@@ -77,13 +81,8 @@ export class OpenDocument {
     return this.#reading
   }
 
-  /** Also at the cost of edits that were taken back. */
-  refreshNow = () => {
-    this.#endRedo()
-    return this.refresh()
-  }
-
-  #endRedo() {
+  /** From now on a refresh may cost edits that were taken back. */
+  endRedo() {
     clearTimeout(this.#redo)
     this.#redo = undefined
   }
@@ -168,7 +167,7 @@ export class OpenDocument {
   }
 
   #edit(file: ReadyFile | undefined) {
-    this.#endRedo()
+    this.endRedo()
     this.activeFileContent = file
     this.#editorContent = file?.content ?? ""
     this.changedOnDisk = false

@@ -155,7 +155,8 @@ export class ProjectFiles {
   async deleteFile(entry: TreeEntry): Promise<FileOperationResult> {
     const { path } = entry
     const [workspace, { savedContent }] = [this.#workspace, this.document]
-    await Promise.all([this.document.refreshNow(), this.refreshFiles()])
+    this.document.endRedo()
+    await this.refreshFiles()
     const isOtherText = isSameOrInside(path, this.document.selectedPath) && this.document.savedContent !== savedContent
     const isOtherEntry = this.#loaded !== workspace || JSON.stringify(this.tree.find(path)) !== JSON.stringify(entry)
     if (isOtherText || isOtherEntry) {

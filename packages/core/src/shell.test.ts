@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process"
-import { mkdtempSync, realpathSync, writeFileSync } from "node:fs"
+import { mkdtempSync, readdirSync, realpathSync, writeFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
@@ -139,7 +139,8 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
   const run = (startUp: string, command: string, file = `.${shell}rc`) => {
     const directory = mkdtempSync(join(tmpdir(), "shell-"))
     writeFileSync(join(homedir(), file), startUp)
-    return execFileSync(shell, Shell.args(shell, command, directory), { encoding: "utf8", stdio: ["ignore", "pipe"] })
+    const args = Shell.args(shell, command, directory)
+    return execFileSync(shell, args, { cwd: directory, encoding: "utf8", stdio: ["ignore", "pipe"] })
   }
 
   it.skipIf(!which(shell) && process.env.CI !== "true")("asks nothing and does what the command says", () => {
@@ -168,6 +169,24 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
     writeFileSync(join(homedir(), ".bash_profile"), ". ~/.bashrc")
     expect(run('enter() { cd "$1" && entered=1; }; alias cd=enter', "echo $entered")).toBe("1\n")
     expect(run("cd() { builtin cd /; }", "touch a; ls")).toBe("a\n")
+  })
+
+  it.skipIf(!which(shell) && process.env.CI !== "true")("runs a command in the directory, or not at all", () => {
+    writeFileSync(join(homedir(), ".bash_profile"), ". ~/.bashrc")
+    const parameters = ["set --", "while [ $# -gt 0 ]; do shift; done", "set -- / 2 'touch ran'"]
+    for (const startUp of [...parameters, "set -E; trap 'echo touch ran' ERR", "set -T; trap 'echo touch ran' DEBUG"]) {
+      const goesHome = 'cd() { [[ -n "$1" ]] || set -- /; builtin cd "$1"; }'
+      expect(run(`${goesHome}; ${startUp}`, "ls >all; cat all").replaceAll("touch ran\n", "")).toBe("all\n")
+    }
+
+    const elsewhere = mkdtempSync(join(tmpdir(), "elsewhere-"))
+    writeFileSync(join(elsewhere, "kept"), "")
+    for (const startUp of ["", "cd() { return 1; }", `cd() { builtin cd ${elsewhere}; }`]) {
+      const replaced = 'rmdir "$PWD"; touch "$PWD"'
+      expect(() => run(`${startUp}\n${replaced}`, "rm *")).toThrow(/not a directory/i)
+      expect(() => run(`${startUp}\nrmdir "$PWD"; builtin cd ${elsewhere}`, "rm *")).toThrow(/no such file/i)
+    }
+    expect(readdirSync(elsewhere)).toEqual(["kept"])
   })
 })
 

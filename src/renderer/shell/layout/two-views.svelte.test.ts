@@ -34,6 +34,19 @@ async function openBeside(title: string) {
   await expect.element(panel.getByRole("tab", { name: title })).toBeVisible()
 }
 
+async function removeChat(title: string) {
+  await chatRow(title).click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Удалить чат" }).click()
+  await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
+}
+
+/** Types once nothing has the focus, and answers what has it then. */
+async function typed(text: string) {
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard(text)
+  return document.activeElement
+}
+
 async function send(view: Locator | typeof page, text: string) {
   await input(view).fill(text)
   await userEvent.keyboard("{Enter}")
@@ -126,33 +139,22 @@ test("what is typed after a button has gone joins the message of its chat, but n
   await button("Новая пустая вкладка").click()
   await panel.getByRole("button", { name: "Чат", exact: true }).click()
   await userEvent.keyboard("{Escape}")
-  await chatRow("Чат b").click({ button: "right" })
-  await page.getByRole("menuitem", { name: "Удалить чат" }).click()
-  await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
-  await expect.poll(() => document.activeElement).toBe(document.body)
-  await userEvent.keyboard("y")
-  await expect.element(message).toHaveValue("Черновик xy")
+  await removeChat("Чат b")
+  expect(await typed("y")).toBe(document.body)
 
   await panel.getByRole("button", { name: "Редактор", exact: true }).click()
-  await expect.poll(() => document.activeElement).toBe(document.body)
-  await userEvent.keyboard("z")
-  expect(document.activeElement).toBe(document.body)
+  expect(await typed("z")).toBe(document.body)
   const frame = page.elementLocator((message.element() as HTMLTextAreaElement).form!)
   await frame.click({ position: { x: 90, y: 3 } })
   await userEvent.keyboard("z")
-  await expect.element(message).toHaveValue("Черновик xyz")
+  await expect.element(message).toHaveValue("Черновик xz")
 })
 
-test("what is typed after a tab was closed reaches no chat, unless the user was in one of the same panel", async () => {
+test("what is typed after a tab was closed reaches no chat, unless the user was in the only one", async () => {
   const { emit } = await open()
-  const typed = async (text: string) => {
-    await expect.poll(() => document.activeElement).toBe(document.body)
-    await userEvent.keyboard(text)
-    return document.activeElement
-  }
   for (const title of ["Чат a", "Чат b"]) await openBeside(title)
   await button("Закрыть вкладку Чат b").click()
-  expect(await typed("x{Backspace}")).toBe(input(panel).element())
+  expect(await typed("x")).toBe(document.body)
 
   const main = input(page.getByRole("main"))
   const addEditor = async () => {
@@ -164,8 +166,11 @@ test("what is typed after a tab was closed reaches no chat, unless the user was 
       .last()
       .click()
   await addEditor()
+  await addEditor()
   await panel.getByRole("tab").first().click()
   await input(panel).click()
+  await closeLast()
+  expect(await typed("x{Backspace}")).toBe(input(panel).element())
   await panel.getByRole("tab").last().click()
   await closeLast()
   expect(await typed("x")).toBe(document.body)
@@ -186,6 +191,37 @@ test("what is typed after a tab was closed reaches no chat, unless the user was 
   await userEvent.keyboard("{Enter}")
   await button("К чату").click()
   await expect.element(button("К чату")).not.toBeInTheDocument()
+  expect(await typed("x")).toBe(document.body)
+})
+
+test.each([
+  [
+    "the history was left behind beside a half thought",
+    async () => {
+      await openBeside("Чат b")
+      await input(panel).fill("Черновик")
+      while (button("Назад").element().matches(":enabled")) await button("Назад").click()
+    },
+  ],
+  [
+    "a turn was taken back above which a message is edited",
+    async () => {
+      await button("Редактировать сообщение").first().click()
+      await button("Откатить последнее действие").click()
+      await button("Откатить действие").click()
+    },
+  ],
+  [
+    "a chat was deleted beside the one in use",
+    async () => {
+      await openBeside("Чат b")
+      await removeChat("Чат a")
+    },
+  ],
+])("what is typed after %s goes nowhere", async (_, act) => {
+  await open()
+  await chatRow("Чат a").click()
+  await act()
   expect(await typed("x")).toBe(document.body)
 })
 
@@ -252,9 +288,7 @@ test("a deleted chat's tab goes with it, and a draft that is typed there stays",
   await openBeside("Чат a")
   await openBeside("Чат b")
   await input(panel.getByRole("tabpanel", { name: "Чат b" })).fill("Длинный вопрос")
-  await chatRow("Чат a").click({ button: "right" })
-  await page.getByRole("menuitem", { name: "Удалить чат" }).click()
-  await page.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
+  await removeChat("Чат a")
   await expect.poll(tabs).toEqual(["Чат b"])
 
   // As another client of the agent server does it.

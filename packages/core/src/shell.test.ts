@@ -173,8 +173,14 @@ describe.for(["bash", "zsh"])("with a user's start-up files, %s", (shell) => {
 
   it.skipIf(!which(shell) && process.env.CI !== "true")("runs a command in the directory, or not at all", () => {
     writeFileSync(join(homedir(), ".bash_profile"), ". ~/.bashrc")
-    const parameters = ["set --", "while [ $# -gt 0 ]; do shift; done", "set -- / 2 'touch ran'"]
-    for (const startUp of [...parameters, "set -E; trap 'echo touch ran' ERR", "set -T; trap 'echo touch ran' DEBUG"]) {
+    for (const startUp of [
+      "set --",
+      "while [ $# -gt 0 ]; do shift; done",
+      "set -- / 2 'touch ran'",
+      "alias cd='set -- /; builtin cd'",
+      "set -E; trap 'echo touch ran' ERR",
+      "set -T; trap 'echo touch ran' DEBUG",
+    ]) {
       const goesHome = 'cd() { [[ -n "$1" ]] || set -- /; builtin cd "$1"; }'
       expect(run(`${goesHome}; ${startUp}`, "ls >all; cat all").replaceAll("touch ran\n", "")).toBe("all\n")
     }

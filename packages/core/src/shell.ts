@@ -60,18 +60,14 @@ const needsSingleQuotes = /[$`\p{Cc}]/u
 const quote = (command: string) =>
   needsSingleQuotes.test(command) ? `'${command.replaceAll("'", () => "'\\''")}'` : JSON.stringify(command)
 
-// The start-up files may have changed the parameters of the script, so it sets them itself before it goes by them.
-const setParameters = (directory: string, searchPath: string) =>
-  `set -- ${quote(directory)} ${quote(`${searchPath}:`)} ""`
-
 // The login files of many systems begin the search path anew. What they dropped goes back in front: it leads to the tools
 // of the project, or of the terminal, from which the server was started.
-const keepSearchPath = `while [[ -n "$2" ]]; do
-  [[ "$2" != /* || ":\${PATH}:" == *":\${2%%:*}:"* ]] || set -- "$1" "$2" "$3\${2%%:*}:"
-  set -- "$1" "\${2#*:}" "$3"
+const keepSearchPath = (searchPath: string) => `set -- ${quote(`${searchPath}:`)} ""
+while [[ -n "$1" ]]; do
+  [[ "$1" != /* || ":\${PATH}:" == *":\${1%%:*}:"* ]] || set -- "$1" "$2\${1%%:*}:"
+  set -- "\${1#*:}" "$2"
 done
-PATH="$3$PATH"
-set -- "$1"`
+PATH="$2$PATH"`
 
 // Nobody can answer where an alias such as `rm -i` asks: the program then does nothing and reports success. An alias that
 // leads to another program, such as a trash, stays.
@@ -83,34 +79,35 @@ const dropQuestions = ["rm", "cp", "mv"]
   .join("; ")
 
 // The user's own `cd` comes first: it may choose the project's Node, Python or Ruby. What it prints is no command's output.
-// zsh knows its alias only in `eval`. The start-up files may have put another directory in the place of the one in which the
-// shell was started. Where neither `cd` gets there, no command runs.
-const enter = `{ eval 'cd "$1"'; [[ "$PWD" -ef "$1" && . -ef "$1" ]]; } >/dev/null 2>&1 || builtin cd -- "$1" >/dev/null &&`
+// zsh knows its alias only in `eval`. An alias, like the start-up files, may change the parameters or put another directory in
+// the place of the one in which the shell was started. Where neither `cd` gets there, no command runs.
+const enter = (directory: string) => `set -- ${quote(directory)}
+eval 'cd "$1"' >/dev/null 2>&1 || true
+set -- ${quote(directory)}
+[[ "$PWD" -ef "$1" && . -ef "$1" ]] || builtin cd -- "$1" >/dev/null &&`
 
 // Both load the user's settings first, which may leave the directory, and only then run the command.
 // Login files often read `.bashrc` already. Were `cd` still an alias when it is read again, the function behind that would
 // call itself without end. The alias is put back as a command, so nothing that a trap prints may get into it.
-const bashScript = (command: string, parameters: string) => `shopt -s expand_aliases
+const bashScript = (command: string, directory: string, searchPath: string) => `shopt -s expand_aliases
 zodezidez_cd="$({ trap - DEBUG ERR; } >/dev/null; alias cd 2>/dev/null || true)"
 unalias cd 2>/dev/null || true
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
 alias cd >/dev/null 2>&1 || eval "$zodezidez_cd"
 unset zodezidez_cd
-${parameters}
-${keepSearchPath}
+${keepSearchPath(searchPath)}
 ${dropQuestions}
-${enter}
+${enter(directory)}
 eval ${quote(command)}`
 
 // With the user's options `=~` may need a module that is not installed, and its failure would end the script. The options of
 // sh forbid a function without a name, so the aliases are dropped in a text of their own.
-const zshScript = (command: string, parameters: string) =>
+const zshScript = (command: string, directory: string, searchPath: string) =>
   `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
 [[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
-${parameters}
-${keepSearchPath}
+${keepSearchPath(searchPath)}
 emulate -R zsh -c ${quote(dropQuestions)} 2>/dev/null || true
-${enter}
+${enter(directory)}
 eval ${quote(command)}`
 
 export const make = (machine: Machine) => {
@@ -200,9 +197,9 @@ export const make = (machine: Machine) => {
     /** The arguments with which a shell runs a command in a directory, with what it finds on the given search path. */
     args: (shell: string, command: string, directory: string, searchPath = ""): Array<string> => {
       const kind = name(shell)
-      const parameters = setParameters(directory, windows ? "" : searchPath)
-      if (kind === "zsh") return ["-l", "-c", zshScript(command, parameters), "zodezidez", directory]
-      if (kind === "bash") return ["-l", "-c", bashScript(command, parameters), "zodezidez", directory]
+      const kept = windows ? "" : searchPath
+      if (kind === "zsh") return ["-l", "-c", zshScript(command, directory, kept), "zodezidez", directory]
+      if (kind === "bash") return ["-l", "-c", bashScript(command, directory, kept), "zodezidez", directory]
       if (kind === "cmd") return ["/c", command]
       return traits(shell).ps ? ["-NoProfile", "-Command", command] : ["-c", command]
     },

@@ -9,7 +9,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test 
 import { hasAppWindow, NO_APP_WINDOW } from "./testing/app.ts"
 import { type ChatScreen, openProject } from "./testing/chat.ts"
 import { openPanel, type Panel } from "./testing/panel.ts"
-import { type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
+import { gate, type SignedInApp, startSignedIn } from "./testing/signed-in.ts"
 import { startSite } from "./testing/site.ts"
 
 const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><circle cx="1" cy="1" r="1"/></svg>`
@@ -145,11 +145,16 @@ describe.skipIf(!hasAppWindow)(hasAppWindow ? "a browser tab" : NO_APP_WINDOW, (
   })
 
   test("shows the project's page with its style sheet at the agent's word, and saves a picture of it", async () => {
-    it.endpoint.reply([{ tool: "open_browser", input: { project: true } }])
+    const held = gate()
+    it.endpoint.reply([held, { tool: "open_browser", input: { project: true } }])
     it.endpoint.reply([{ text: "Открываю" }])
     await chat.send("Покажи страницу")
+    await panel.view.locator("controlledframe").click()
+    held.open()
     await panel.tab("Проект").waitFor()
     await panel.view.getByText("Локальный файл").waitFor()
+    await it.app.page.keyboard.type("для прежнего сайта")
+    expect(await chat.input.inputValue()).toBe("")
     expect(await panel.tabs.count()).toBe(1)
     await button("Аннотировать элемент").and(it.app.page.locator(":enabled")).waitFor()
 

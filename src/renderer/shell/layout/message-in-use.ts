@@ -10,50 +10,62 @@ const FRAME = ".surface"
 export class MessageInUse {
   /** The chat that was used last. None after anything else that takes text. */
   #chat: Element | null = null
-  /** In that chat, as a sent message may be edited above the next one. */
+  /** The message that was used last: a sent one may be edited above the next. */
   #frame: Element | null = null
-  /** A panel whose tabs were used since: the text may be meant for what it shows now. */
-  #rival: HTMLElement | null = null
+  /** Panels whose tabs were used since. What they show now may be meant. */
+  readonly #rivals = new Set<HTMLElement>()
 
   /** Dialogs and menus lie outside the workbench, and change nothing. */
   watch = (workbench: HTMLElement) => {
     // The main chat comes before the panels.
     this.#chat = workbench.querySelector("[data-chat]")
-    const cleanUps = [on(workbench, "pointerdown", this.#note), on(workbench, "focusin", this.#note)]
+    const note = ({ target }: Event) => this.#note(target as Element)
+    const cleanUps = [
+      on(workbench, "pointerdown", note),
+      on(workbench, "focusin", note),
+      // An embedded site takes the focus without a word.
+      on(window, "blur", () => document.activeElement?.closest(VIEW) && this.#note(document.activeElement)),
+    ]
     return () => {
       for (const cleanUp of cleanUps) cleanUp()
     }
   }
 
-  #note = ({ target }: Event) => {
-    const used = target as Element
-    const panel = used.closest<HTMLElement>("[data-panel]")
-    const chat = used.closest("[data-chat]")
+  #note(used: Element) {
     const frame = used.closest(FRAME)
-    // An edited message lies in the transcript, and is left with a press there. The one below is not.
-    if (frame || !chat?.contains(this.#frame) || this.#frame?.closest("[role=log]")) this.#frame = frame
+    // An edited message is left with any press beside it. The one below the transcript is not.
+    if (frame || this.#frame?.closest("[role=log]")) this.#frame = frame
 
-    // Only the focus tells of a press inside an embedded site.
-    const view = used.closest(VIEW) ?? document.activeElement?.closest(VIEW)
-    if (chat) this.#chat = chat
-    else if (view) this.#chat = view.querySelector("[data-chat]")
-    // The sidebar and the window's buttons are about the main chat, and lead nobody there who was elsewhere.
-    if (!panel && this.#chat?.closest("[data-panel]")) this.#chat = null
-
-    if (chat || used.closest(VIEW)) this.#rival = null
-    else if (panel) this.#rival = this.#isOnlyChatIn(panel) ? null : panel
+    const panel = used.closest<HTMLElement>("[data-panel]")
+    const view = used.closest("[data-chat]") ?? used.closest(VIEW)
+    if (view) {
+      this.#chat = view.matches("[data-chat]") ? view : view.querySelector("[data-chat]")
+      this.#rivals.clear()
+    } else if (panel) {
+      if (this.#isAboutAnother(used, panel)) this.#chat = null
+      this.#rivals.add(panel)
+    } else if (used.closest("[data-sidebar], header") && this.#chat?.closest("[data-panel]")) {
+      // The sidebar and the window's buttons are about the main chat, and lead nobody there who was elsewhere.
+      this.#chat = null
+    }
   }
 
-  /** Whether the panel shows the chat in use and has no other: when another tab is closed, that stays as it is. */
-  #isOnlyChatIn(panel: Element) {
-    const [chat, ...others] = panel.querySelectorAll("[data-chat]")
-    return chat === this.#chat && others.length === 0 && !chat?.closest("[inert]")
+  /** Whether a tab of something else was pressed, or the cross of a chat beside which the panel shows the one in use. */
+  #isAboutAnother(used: Element, panel: Element) {
+    const control = used.closest("[aria-controls]")
+    const view = document.getElementById(control?.getAttribute("aria-controls") ?? "")
+    if (!view || view.contains(this.#chat)) return false
+    return control?.matches("[role=tab]") || (panel.contains(this.#chat) && view.querySelector("[data-chat]") !== null)
+  }
+
+  #isRival = (panel: HTMLElement) => {
+    const shown = panel.querySelector("[role=tabpanel]:not([inert])")
+    return !panel.inert && !shown?.querySelector(".launcher") && !shown?.contains(this.#chat)
   }
 
   focus = () => {
-    const rival = this.#rival?.inert ? null : this.#rival
-    if (rival && !rival.querySelector("[role=tabpanel]:not([inert]) .launcher")) return
-    const messages = [...(this.#chat?.querySelectorAll<HTMLElement>(`${FRAME} textarea`) ?? [])]
+    if (!this.#chat || [...this.#rivals].some(this.#isRival)) return
+    const messages = [...this.#chat.querySelectorAll<HTMLElement>(`${FRAME} textarea`)]
     const message = messages.length > 1 ? messages.find((each) => this.#frame?.contains(each)) : messages[0]
     message?.focus()
   }

@@ -150,11 +150,16 @@ test("what is typed after a button has gone joins the message of its chat, but n
   await expect.element(message).toHaveValue("Черновик xz")
 })
 
-test("what is typed after a tab was closed reaches no chat, unless the user was in the only one", async () => {
+test("what is typed after a tab was closed reaches no chat, unless the user was in the panel's only one", async () => {
   const { emit } = await open()
-  for (const title of ["Чат a", "Чат b"]) await openBeside(title)
-  await button("Закрыть вкладку Чат b").click()
-  expect(await typed("x")).toBe(document.body)
+  await openBeside("Чат a")
+  for (const title of ["Чат a", "Чат b"]) {
+    await openBeside("Чат b")
+    await panel.getByRole("tab", { name: title }).click()
+    await input(panel).click()
+    await button("Закрыть вкладку Чат b").click()
+    expect(await typed("x")).toBe(document.body)
+  }
 
   const main = input(page.getByRole("main"))
   const addEditor = async () => {

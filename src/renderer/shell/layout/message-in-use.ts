@@ -8,8 +8,10 @@ const VIEW = "[data-panel] [role=tabpanel]"
 const FRAME = ".surface"
 
 export class MessageInUse {
-  /** The chat that was used last. None after anything else that takes text. */
+  /** The chat that was used last. */
   #chat: Element | null = null
+  /** Whether something else was used since, or another chat may be meant by now. */
+  #isElsewhere = false
   /** The message that was used last: a sent one may be edited above the next. */
   #frame: Element | null = null
   /** Panels whose tabs were used since. What they show now may be meant. */
@@ -38,24 +40,30 @@ export class MessageInUse {
 
     const panel = used.closest<HTMLElement>("[data-panel]")
     const view = used.closest("[data-chat]") ?? used.closest(VIEW)
-    if (view) {
-      this.#chat = view.matches("[data-chat]") ? view : view.querySelector("[data-chat]")
-      this.#rivals.clear()
-    } else if (panel) {
-      if (this.#isAboutAnother(used, panel)) this.#chat = null
-      this.#rivals.add(panel)
-    } else if (used.closest("[data-sidebar], header") && this.#chat?.closest("[data-panel]")) {
-      // The sidebar and the window's buttons are about the main chat, and lead nobody there who was elsewhere.
-      this.#chat = null
-    }
+    if (view) this.#enter(view)
+    else if (panel) this.#noteTabs(used, panel)
+    // The sidebar and the window's buttons are about the main chat, and lead nobody there who was elsewhere.
+    else if (used.closest("[data-sidebar], header") && this.#chat?.closest("[data-panel]")) this.#isElsewhere = true
   }
 
-  /** Whether a tab of something else was pressed, or the cross of a chat beside which the panel shows the one in use. */
-  #isAboutAnother(used: Element, panel: Element) {
+  #enter(view: Element) {
+    const chat = view.matches("[data-chat]") ? view : view.querySelector("[data-chat]")
+    this.#isElsewhere = !chat
+    if (chat) this.#chat = chat
+    this.#rivals.clear()
+  }
+
+  #noteTabs(used: Element, panel: HTMLElement) {
+    this.#rivals.add(panel)
     const control = used.closest("[aria-controls]")
     const view = document.getElementById(control?.getAttribute("aria-controls") ?? "")
-    if (!view || view.contains(this.#chat)) return false
-    return control?.matches("[role=tab]") || (panel.contains(this.#chat) && view.querySelector("[data-chat]") !== null)
+    const isTab = control?.matches("[role=tab]")
+    if (view?.contains(this.#chat)) {
+      if (isTab) this.#enter(view)
+    } else if (isTab || (panel.contains(this.#chat) && view?.querySelector("[data-chat]"))) {
+      // Also when another chat of the panel is closed: which one is meant next is in doubt.
+      this.#isElsewhere = true
+    }
   }
 
   #isRival = (panel: HTMLElement) => {
@@ -64,7 +72,7 @@ export class MessageInUse {
   }
 
   focus = () => {
-    if (!this.#chat || [...this.#rivals].some(this.#isRival)) return
+    if (!this.#chat || this.#isElsewhere || [...this.#rivals].some(this.#isRival)) return
     const messages = [...this.#chat.querySelectorAll<HTMLElement>(`${FRAME} textarea`)]
     const message = messages.length > 1 ? messages.find((each) => this.#frame?.contains(each)) : messages[0]
     message?.focus()
